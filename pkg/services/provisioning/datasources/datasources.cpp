@@ -246,39 +246,49 @@ class DatasourceProvisioner {
   }
 
   /// Gives a data source the name of its entry, which another one has. That one gets the name that the files have for
-  /// its uid, and so on, until a name is free or the first data source has it. Each keeps its uid and its secrets, so
+  /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so
   /// that no password goes to the address of another. Returns false, and changes nothing, if the files don't have the
   /// uid of one that would lose its name: it is somebody's own.
-  Result<bool> TakeName(const Context& ctx, const DataSource& first, const UpsertDataSourceFromConfig& entry,
+  Result<bool> TakeName(const Context& ctx, const DataSource& taker, const UpsertDataSourceFromConfig& entry,
                         const std::vector<Configs>& files) const {
-    struct Renaming {
-      DataSource Stored;
-      std::string Name;
-    };
-    const auto rename = [&](const Context& transaction) -> Result<bool> {
-      TRY(LockDataSources(transaction, entry.OrgID));
-      DataSource next = TRY(services.DataSources.GetDataSource(transaction, {.Id = first.Id, .OrgId = entry.OrgID}));
-      std::vector<Renaming> renamings{{std::move(next), entry.Name}};
-      while (auto holder = TRY(Find(transaction, {.Name = renamings.back().Name, .OrgId = entry.OrgID}))) {
-        if (holder->Id == first.Id) {
-          break;
-        }
-        std::string name = NameOfUID(files, entry.OrgID, holder->Uid);
-        const bool isWantedTwice =
-            std::ranges::any_of(renamings, [&](const Renaming& each) { return each.Stored.Id == holder->Id; });
-        if (name.empty() || isWantedTwice) {
-          return false;
-        }
-        renamings.push_back({std::move(*holder), std::move(name)});
+    // Secrets lie under the names, and a secrets plug-in doesn't roll back. So each new name has a transaction of its
+    // own: after a failure, a data source may be without its secrets or its name, but never has those of another.
+    while (true) {
+      const Progress progress = TRY(services.Store.FromSharedTransaction(
+          ctx, [&](const Context& transaction) { return RenameNext(transaction, taker, entry, files); }));
+      if (progress != Progress::Renamed) {
+        return progress == Progress::Done;
       }
-      TRY(Rename(transaction, renamings.front().Stored, util::GenerateShortUID()));
-      std::ranges::reverse(renamings);
-      for (const Renaming& each : renamings) {
-        TRY(Rename(transaction, each.Stored, each.Name));
+    }
+  }
+
+  enum class Progress { Renamed, Done, Refused };
+
+  /// One step of `TakeName`: renames the data source whose new name is free. If all wait for each other's names,
+  /// `taker` gets a temporary one.
+  Result<Progress> RenameNext(const Context& transaction, const DataSource& taker,
+                              const UpsertDataSourceFromConfig& entry, const std::vector<Configs>& files) const {
+    TRY(LockDataSources(transaction, entry.OrgID));
+    DataSource last = TRY(services.DataSources.GetDataSource(transaction, {.Id = taker.Id, .OrgId = entry.OrgID}));
+    std::string name = entry.Name;
+    std::set<int64_t> waiting;
+    while (auto holder = TRY(Find(transaction, {.Name = name, .OrgId = entry.OrgID}))) {
+      if (holder->Id == taker.Id) {
+        if (waiting.empty()) {
+          return Progress::Done;
+        }
+        last = std::move(*holder);
+        name = util::GenerateShortUID();
+        break;
       }
-      return true;
-    };
-    return services.Store.FromSharedTransaction(ctx, rename);
+      name = NameOfUID(files, entry.OrgID, holder->Uid);
+      if (name.empty() || !waiting.insert(holder->Id).second) {
+        return Progress::Refused;
+      }
+      last = std::move(*holder);
+    }
+    TRY(Rename(transaction, last, name));
+    return Progress::Renamed;
   }
 
   /// In the order in which saving a default data source locks them.

@@ -8,6 +8,8 @@
 #include "pkg/services/correlations/correlations.h"
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/datasources/service/service.h"
+#include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::provisioning::datasources {
@@ -173,6 +175,52 @@ TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
       EXPECT_THAT(secrets, IsEmpty()) << file;
     }
     EXPECT_THAT(stored, testing::UnorderedElementsAreArray(entries));
+  }
+}
+
+TEST_P(ProvisionedDataSourcesTest, NeverGetSecretsOfOthersWhenAPluginFailsDuringAnExchange) {
+  graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue("true");
+  secrets::kvstore::testkit::MemoryPlugin plugin;
+  secrets::kvstore::RemotePlugin remote(*graph.Cfg, &plugin, *graph.KVStore);
+  const auto secretsInPlugin =
+      MUST(secrets::kvstore::ProvideService(*graph.SQLStore, *graph.Secrets, remote, *graph.Toggles, console.Clock));
+  lumeris::datasources::service::Service dataSources({.DB = *graph.SQLStore,
+                                                      .Secrets = *graph.Secrets,
+                                                      .SecretsStore = *secretsInPlugin,
+                                                      .Cfg = *graph.Cfg,
+                                                      .Features = *graph.Toggles,
+                                                      .AccessControl = *graph.AccessControl,
+                                                      .Permissions = *graph.DataSourcePermissions,
+                                                      .Clock = console.Clock,
+                                                      .Metrics = *graph.Metrics,
+                                                      .Cache = *graph.LocalCache});
+  const auto apply = [&](std::string_view entries) {
+    folder.Write("a.yaml", text::Concat("apiVersion: 1\ndatasources: ", entries));
+    return Provision(ctx, folder.Path(),
+                     {.Store = *graph.SQLStore, .DataSources = dataSources, .Correlations = *graph.Correlations});
+  };
+  ASSERT_OK(
+      apply("[{name: a, type: graphite, uid: 1, secureJsonData: {token: of 1}}, "
+            "{name: b, type: graphite, uid: 2, secureJsonData: {token: of 2}}]"));
+
+  bool hasFailed = true;
+  for (int failing = 0; hasFailed; ++failing) {
+    const std::string exchanged =
+        text::Format("[{name: %s, type: graphite, uid: 1}, {name: %s, type: graphite, uid: 2}]",
+                     failing % 2 == 0 ? "b" : "a", failing % 2 == 0 ? "a" : "b");
+    int calls = 0;
+    plugin.Objection = [&](std::string_view) -> Result<std::string> {
+      return calls++ == failing ? errors::New("timeout") : Result<std::string>("");
+    };
+    hasFailed = !apply(exchanged).Ok();
+    plugin.Objection = [](std::string_view) { return ""; };
+    for (const bool isRepeated : {false, true}) {
+      for (const DataSource& row : MUST(dataSources.GetAllDataSources(ctx))) {
+        EXPECT_EQ(MUST(dataSources.DecryptedValue(ctx, row, "token")), "of " + row.Uid)
+            << "call " << failing << (isRepeated ? ", repeated" : "");
+      }
+      ASSERT_OK(apply(exchanged));
+    }
   }
 }
 
