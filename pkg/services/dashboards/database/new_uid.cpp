@@ -57,21 +57,27 @@ void AddPanels(const json::Value& holder, std::vector<json::Value>& panels) {
 Result<bool> WasAboutAnother(DBSession& session, const DashboardRow& before, const models::Dashboard& saved) {
   std::vector<json::Value> panels;
   AddPanels(saved.Data.Interface(), panels);
-  bool isKnown = false;
-  session.Cols("created_by", "data").Where("dashboard_id=?", saved.Id);
-  for (const dashver::DashboardVersion& version : TRY(session.Find<dashver::DashboardVersion>())) {
+  session.Cols("created_by", "data").Where("dashboard_id=?", saved.Id).Desc("version");
+  const auto versions = TRY(session.Find<dashver::DashboardVersion>());
+  const auto fromFile = std::ranges::find_if(versions, [](const auto& version) { return version.CreatedBy < 0; });
+  if (fromFile == versions.end()) {
+    return false;
+  }
+  const json::Value& fileUID = fromFile->Data.Interface()["uid"];
+  for (const dashver::DashboardVersion& version : versions) {
     const json::Value& model = version.Data.Interface();
-    if (const auto uid = model["uid"].AsString(); uid && *uid != before.Uid) {
-      continue;  // From before the file was about the dashboard that has the link now.
+    // A person may have given the dashboard another uid than the file. Versions with neither are of a dashboard that
+    // the file was about before.
+    if (model["uid"] != fileUID && model["uid"] != before.Uid) {
+      continue;
     }
     std::vector<json::Value> earlier;
     AddPanels(model, earlier);
     if (model["title"] == saved.Title || std::ranges::find_first_of(panels, earlier) != panels.end()) {
       return false;
     }
-    isKnown |= version.CreatedBy < 0;
   }
-  return isKnown;
+  return true;
 }
 
 /// Strangers who have the link must not see another dashboard in place of theirs.

@@ -146,6 +146,8 @@ TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) 
       {"the file's last version is trimmed", {"7 u Mine b"}, "0 v X a", true},
       {"back to what it was before the link's dashboard", {"0 u X a", "0 v Y b"}, "0 u X a", false},
       {"a person gives another uid", {"0 u X a"}, "7 v Y b", true},
+      {"another dashboard, after a person gave another uid", {"0 u X a", "7 w X a"}, "0 v Y b", false},
+      {"another uid, title and panels by a person", {"0 u X a", "7 w Mine b"}, "0 u X c", true},
   };
   for (const Case& test : cases) {
     int64_t id = 0;
