@@ -1,10 +1,15 @@
 #include "base/sql/testkit/server.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <thread>
 
 #include "base/net/errors.h"
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
+#include "base/os/file.h"
 #include "base/sql/db.h"
 #include "base/sql/mysql/tls.h"
 #include "base/sql/testkit/databases.h"
@@ -91,6 +96,41 @@ TEST_P(LostServerTest, WhoFindsItFullWaitsForAConnectionOfThePool) {
   caller.join();
   EXPECT_THAT(others, ::testing::SizeIs(::testing::Ge(10)));
   EXPECT_FAILS(MUST(Open(GetParam(), server.DataSource()))->Ping(ctx), ErrServerFull) << "a pool without connections";
+}
+
+/// The connections of this program to a local port, each with the seconds of silence after which the system probes it.
+/// 0 stands for no probes.
+std::vector<int> ProbesTo(std::string_view port) {
+  std::vector<int> probes;
+  for (const std::string& descriptor : MUST(os::ReadNames("/proc/self/fd"))) {
+    const int socket = std::stoi(descriptor);
+    sockaddr_in peer{};
+    socklen_t size = sizeof(peer);
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0 || peer.sin_family != AF_INET ||
+        std::to_string(ntohs(peer.sin_port)) != port) {
+      continue;
+    }
+    int isOn = 0;
+    int seconds = 0;
+    socklen_t length = sizeof(int);
+    getsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &isOn, &length);
+    getsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &length);
+    probes.push_back(isOn != 0 ? seconds : 0);
+  }
+  return probes;
+}
+
+TEST_P(LostServerTest, FirewallsDoNotForgetSilentConnections) {
+  const testkit::TestDatabase database(GetParam());
+  const auto probesOf = [&](std::string_view parameters) {
+    const auto db = MUST(Open(GetParam(), database.DataSource + std::string(parameters)));
+    MUST(db->Ping(Context()));
+    return ProbesTo(text::Cut(database.Host, ":").After);
+  };
+  EXPECT_THAT(probesOf(""), ::testing::ElementsAre(15));
+  if (database.IsPostgres()) {
+    EXPECT_THAT(probesOf(" keepalives_idle=40"), ::testing::ElementsAre(40));
+  }
 }
 
 Result<> Connect(std::string_view driver, const std::string& dataSource) {

@@ -2,6 +2,8 @@
 
 #include <errmsg.h>
 #include <mysqld_error.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -9,6 +11,7 @@
 #include <utility>
 
 #include "base/net/errors.h"
+#include "base/net/network.h"
 #include "base/net/resolver.h"
 #include "base/sql/mysql/handshake.h"
 #include "base/sql/mysql/mysql.h"
@@ -138,6 +141,11 @@ Result<> Link::LogIn(const Context& ctx) {
     TRY(ctx.Check());
     const Error failure = Failure();
     return IsServerFull(mysql_errno(handle)) ? errors::Format("%w: %w", Error(ErrServerFull), failure) : failure;
+  }
+  if (!local) {
+    // The library asks for probes, but the system would send the first one only after two hours.
+    const int seconds = net::DefaultKeepAlive / 1s;
+    setsockopt(mysql_get_socket(handle), IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof(seconds));
   }
   return {};
 }

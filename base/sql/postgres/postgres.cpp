@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/net/network.h"
 #include "base/sql/postgres/link.h"
 #include "base/sql/postgres/values.h"
 #include "base/text/numbers.h"
@@ -201,6 +202,7 @@ class Connector final : public driver::Connector {
 Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource) {
   Options options = TRY(ParseOptions(dataSource));
   options.try_emplace("client_encoding", "UTF8");
+  options.try_emplace("keepalives_idle", text::FormatInt(net::DefaultKeepAlive / 1s));
   return std::make_unique<Connector>(std::move(options));
 }
 

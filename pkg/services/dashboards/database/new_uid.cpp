@@ -1,9 +1,12 @@
 #include "pkg/services/dashboards/database/new_uid.h"
 
+#include <algorithm>
+
 #include "base/json/json.h"
 #include "pkg/services/accesscontrol/grants.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashver/service.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 
 namespace lumeris::dashboards::database {
@@ -36,6 +39,60 @@ Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, co
   return {};
 }
 
+/// Adds the panels with queries, also those of collapsed rows. The front end leaves queries in headings, too, with
+/// which many dashboards begin alike.
+void AddPanels(const json::Value& holder, std::vector<json::Value>& panels) {
+  for (const json::Value& panel : holder["panels"].Items()) {
+    const bool isHeading = panel["type"] == "row" || panel["type"] == "text";
+    if (!isHeading && panel["targets"].Size() > 0) {
+      panels.push_back(panel);
+    }
+    AddPanels(panel, panels);
+  }
+}
+
+/// Whether the file from which a dashboard is saved was about another one so far. A new release can change the title
+/// together with the uid, or the panels, or a person may have changed them, so one thing in common with any version is
+/// enough. If no version from a file is left, nobody knows.
+Result<bool> WasAboutAnother(DBSession& session, const DashboardRow& before, const models::Dashboard& saved) {
+  std::vector<json::Value> panels;
+  AddPanels(saved.Data.Interface(), panels);
+  session.Cols("created_by", "data").Where("dashboard_id=?", saved.Id).Desc("version");
+  const auto versions = TRY(session.Find<dashver::DashboardVersion>());
+  const auto fromFile = std::ranges::find_if(versions, [](const auto& version) { return version.CreatedBy < 0; });
+  if (fromFile == versions.end()) {
+    return false;
+  }
+  const json::Value& fileUID = fromFile->Data.Interface()["uid"];
+  for (const dashver::DashboardVersion& version : versions) {
+    const json::Value& model = version.Data.Interface();
+    // A person may have given the dashboard another uid than the file. Versions with neither are of a dashboard that
+    // the file was about before.
+    if (model["uid"] != fileUID && model["uid"] != before.Uid) {
+      continue;
+    }
+    std::vector<json::Value> earlier;
+    AddPanels(model, earlier);
+    if (model["title"] == saved.Title || std::ranges::find_first_of(panels, earlier) != panels.end()) {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// Strangers who have the link must not see another dashboard in place of theirs.
+Result<> SwitchOffLinkToAnother(DBSession& session, const DashboardRow& before, const models::Dashboard& saved) {
+  session.Table("dashboard_public").Cols("uid").Where("org_id=? AND dashboard_uid=?", before.OrgId, before.Uid);
+  const auto enabled = TRY(session.And("is_enabled=?", true).ForUpdate().Find<std::string>());
+  if (enabled.empty() || !TRY(WasAboutAnother(session, before, saved))) {
+    return {};
+  }
+  return session
+      .Exec("UPDATE dashboard_public SET is_enabled=? WHERE org_id=? AND dashboard_uid=?", false, before.OrgId,
+            before.Uid)
+      .Status();
+}
+
 }  // namespace
 
 Result<> TakeUID(DBSession& session, Sharing& sharing, const DashboardRow& before, const models::Dashboard& saved,
@@ -51,6 +108,7 @@ Result<> TakeUID(DBSession& session, Sharing& sharing, const DashboardRow& befor
   }
   TRY(accesscontrol::MoveGrants(session, saved.OrgId, scopes.GetResourceScopeUID(before.Uid), scope, now));
   TRY(saved.IsFolder ? MoveAlertRules(session, before, saved.Uid, now) : MoveRulesOfPanels(session, before, saved.Uid));
+  TRY(takeOverSharing ? SwitchOffLinkToAnother(session, before, saved) : Result<>());
   return sharing.Move(session, saved.OrgId, before.Uid, saved.Uid);
 }
 

@@ -112,6 +112,57 @@ TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
   EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
 }
 
+// A version is "author uid title panels", where the file's author is 0. The panel "a" has a query, "#a" is a heading.
+TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) {
+  const auto save = [&](std::string_view version, int64_t id) {
+    const std::vector<std::string> parts = text::Split(version, " ");
+    json::Value panels = json::Value::Array();
+    for (const std::string& name : text::Split(parts.at(3), ",")) {
+      const char* type = name.starts_with('#') ? "text" : "graph";
+      panels.Append(json::Value::Object({{"type", type}, {"title", name}, {"targets", json::Value::Array({"query"})}}));
+    }
+    const json::Value row = json::Value::Object({{"type", "row"}, {"panels", panels}});
+    const json::Value model = json::Value::Object(
+        {{"id", id}, {"uid", parts[1]}, {"title", parts[2]}, {"panels", json::Value::Array({row})}});
+    const models::SaveDashboardCommand command{.Dashboard = simplejson::NewFromAny(model),
+                                               .UserId = std::stoi(parts[0]),
+                                               .Overwrite = true,
+                                               .OrgId = 1,
+                                               .TakeOverSharing = parts[0] == "0"};
+    return MUST(dashboards->SaveDashboard(ctx, command)).Id;
+  };
+  struct Case {
+    std::string_view What;
+    std::vector<std::string_view> Versions;
+    std::string_view Next;
+    bool StaysOn;
+  };
+  const Case cases[] = {
+      {"another title", {"0 u X a,b"}, "0 v Y b,c", true},
+      {"other panels", {"0 u X a,b"}, "0 v X c", true},
+      {"another dashboard", {"0 u X #h,a"}, "0 v Y #h,b", false},
+      {"another dashboard, but a person saved the one before", {"0 u X a", "7 u Mine b"}, "0 v Y c", false},
+      {"renamed and edited by a person", {"0 u X a", "7 u Mine b"}, "0 v X c", true},
+      {"the file's last version is trimmed", {"7 u Mine b"}, "0 v X a", true},
+      {"back to what it was before the link's dashboard", {"0 u X a", "0 v Y b"}, "0 u X a", false},
+      {"a person gives another uid", {"0 u X a"}, "7 v Y b", true},
+      {"another dashboard, after a person gave another uid", {"0 u X a", "7 w X a"}, "0 v Y b", false},
+      {"another uid, title and panels by a person", {"0 u X a", "7 w Mine b"}, "0 u X c", true},
+  };
+  for (const Case& test : cases) {
+    int64_t id = 0;
+    for (const std::string_view version : test.Versions) {
+      id = save(version, id);
+    }
+    const std::string uid = MUST(dashboards->GetDashboard(ctx, {.Id = id, .OrgId = 1})).Uid;
+    InsertRow(store, "dashboard_public",
+              {{"uid", "p"}, {"org_id", 1}, {"dashboard_uid", uid}, {"access_token", "link"}, {"is_enabled", true}});
+    save(test.Next, id);
+    EXPECT_EQ(Rows("SELECT uid FROM dashboard_public WHERE is_enabled").size(), test.StaysOn ? 1 : 0) << test.What;
+    MUST(dashboards->DeleteDashboard(ctx, {.Id = id, .OrgId = 1}));
+  }
+}
+
 TEST_P(NewUIDTest, ADashboardKeepsTheAlertRulesOfItsPanels) {
   const int64_t id = MUST(SaveAt("d", "Dashboard", false)).Id;
   for (const int64_t orgID : {1, 2}) {

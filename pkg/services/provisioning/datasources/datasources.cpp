@@ -14,6 +14,7 @@
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/orgs.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/util/shortid.h"
 
 namespace lumeris::provisioning::datasources {
 namespace {
@@ -210,29 +211,121 @@ class DatasourceProvisioner {
   }
 
   /// The data source that an entry is about: the one of its name, or else of its uid, which has had another name so
-  /// far.
+  /// far. If there are both, the second takes the name, provided that the files have a new one for the first.
   Result<std::optional<DataSource>> FindStored(const Context& ctx, const UpsertDataSourceFromConfig& entry,
                                                const std::vector<Configs>& files) const {
-    std::optional<DataSource> found = TRY(Find(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}));
-    if (found || entry.UID.empty()) {
-      return found;
+    std::optional<DataSource> named = TRY(Find(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}));
+    if (named && (entry.UID.empty() || entry.UID == named->Uid)) {
+      return named;
     }
-    found = TRY(Find(ctx, {.Uid = entry.UID, .OrgId = entry.OrgID}));
-    if (!found) {
-      return found;
+    // A data source without a uid in the files was given this one, and people may have renamed it since.
+    const std::string uid = entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID;
+    std::optional<DataSource> found = TRY(Find(ctx, {.Uid = uid, .OrgId = entry.OrgID}));
+    if (!found || TRY(IsClaimedByName(ctx, *found, entry, files))) {
+      return named;  // Two can't share a uid, so if it is taken, the entry fails.
     }
+    return !named || TRY(TakeName(ctx, *found, entry, files)) ? found : named;
+  }
+
+  /// Whether the data source belongs to another entry, which has its name and no other uid.
+  Result<bool> IsClaimedByName(const Context& ctx, const DataSource& dataSource,
+                               const UpsertDataSourceFromConfig& entry, const std::vector<Configs>& files) const {
     for (const Configs& file : files) {
       for (const UpsertDataSourceFromConfig& other : file.Datasources) {
-        if (other.OrgID != entry.OrgID || other.Name == entry.Name || other.Name.empty()) {
+        if (other.OrgID != entry.OrgID || other.Name == entry.Name || other.Name.empty() ||
+            (!other.UID.empty() && other.UID != dataSource.Uid)) {
           continue;
         }
         // The database decides which names are equal.
-        if (TRY(Find(ctx, {.Id = found->Id, .Name = other.Name, .OrgId = other.OrgID}))) {
-          return std::nullopt;  // It belongs to the other entry, and two can't share a uid.
+        if (TRY(Find(ctx, {.Id = dataSource.Id, .Name = other.Name, .OrgId = other.OrgID}))) {
+          return true;
         }
       }
     }
-    return found;
+    return false;
+  }
+
+  /// Gives a data source the name of its entry, which another one has. That one gets the name that the files have for
+  /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so
+  /// that no password goes to the address of another. Returns false, and changes nothing, if the files don't have the
+  /// uid of one that would lose its name: it is somebody's own.
+  Result<bool> TakeName(const Context& ctx, const DataSource& taker, const UpsertDataSourceFromConfig& entry,
+                        const std::vector<Configs>& files) const {
+    // Secrets lie under the names, and a secrets plug-in doesn't roll back. So each new name has a transaction of its
+    // own: after a failure, a data source may be without its secrets or its name, but never has those of another.
+    while (true) {
+      const Progress progress = TRY(services.Store.FromSharedTransaction(
+          ctx, [&](const Context& transaction) { return RenameNext(transaction, taker, entry, files); }));
+      if (progress != Progress::Renamed) {
+        return progress == Progress::Done;
+      }
+    }
+  }
+
+  enum class Progress { Renamed, Done, Refused };
+
+  /// One step of `TakeName`: renames the data source whose new name is free. If all wait for each other's names,
+  /// `taker` gets a temporary one.
+  Result<Progress> RenameNext(const Context& transaction, const DataSource& taker,
+                              const UpsertDataSourceFromConfig& entry, const std::vector<Configs>& files) const {
+    TRY(LockDataSources(transaction, entry.OrgID));
+    DataSource last = TRY(services.DataSources.GetDataSource(transaction, {.Id = taker.Id, .OrgId = entry.OrgID}));
+    std::string name = entry.Name;
+    std::set<int64_t> waiting;
+    while (auto holder = TRY(Find(transaction, {.Name = name, .OrgId = entry.OrgID}))) {
+      if (holder->Id == taker.Id) {
+        if (waiting.empty()) {
+          return Progress::Done;
+        }
+        last = std::move(*holder);
+        name = util::GenerateShortUID();
+        break;
+      }
+      name = NameOfUID(files, entry.OrgID, holder->Uid);
+      if (name.empty() || !waiting.insert(holder->Id).second) {
+        return Progress::Refused;
+      }
+      last = std::move(*holder);
+    }
+    TRY(Rename(transaction, last, name));
+    return Progress::Renamed;
+  }
+
+  /// In the order in which saving a default data source locks them.
+  Result<> LockDataSources(const Context& transaction, int64_t orgID) const {
+    return services.Store.WithDbSession(transaction, [&](db::DBSession& session) -> Result<> {
+      TRY(session.Table("org").Cols("id").Where("id = ?", orgID).ForUpdate().Find<int64_t>());
+      session.Table("data_source").Cols("id").Where("org_id = ?", orgID).Asc("id");
+      return session.ForUpdate().Find<int64_t>().Status();
+    });
+  }
+
+  /// The name that the files give the data source with a uid, or "".
+  static std::string NameOfUID(const std::vector<Configs>& files, int64_t orgID, std::string_view uid) {
+    for (const Configs& file : files) {
+      for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
+        if (entry.OrgID == orgID && entry.UID == uid) {
+          return entry.Name;
+        }
+      }
+    }
+    return "";
+  }
+
+  /// Changes nothing else.
+  Result<> Rename(const Context& ctx, const DataSource& stored, const std::string& name) const {
+    // Everything that an update would empty if it were missing here.
+    return services.DataSources
+        .UpdateDataSource(ctx, {.Name = name,
+                                .User = stored.User,
+                                .BasicAuth = stored.BasicAuth,
+                                .WithCredentials = stored.WithCredentials,
+                                .IsDefault = stored.IsDefault,
+                                .JsonData = stored.JsonData,
+                                .OrgId = stored.OrgId,
+                                .Id = stored.Id,
+                                .ReadOnly = stored.ReadOnly})
+        .Status();
   }
 
   Result<> Update(const Context& ctx, const UpsertDataSourceFromConfig& entry, const DataSource& stored,

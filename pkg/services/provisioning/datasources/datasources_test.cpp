@@ -8,6 +8,8 @@
 #include "pkg/services/correlations/correlations.h"
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/datasources/service/service.h"
+#include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::provisioning::datasources {
@@ -113,6 +115,14 @@ TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
     EXPECT_EQ(Stored(name).Id, id);
     EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "t");
   }
+  // The name can go to a successor.
+  ASSERT_OK(
+      Apply("datasources: [{name: old, type: graphite, uid: u}, "
+            "{name: new, type: graphite, uid: successor}]"));
+  EXPECT_EQ(Stored("old").Id, id);
+  EXPECT_EQ(Stored("new").Uid, "successor");
+  ASSERT_OK(Apply("deleteDatasources: [{name: new}]"));
+  ASSERT_OK(Apply("datasources: [{name: new, type: graphite, uid: u}]"));
   // Nobody loses a data source to an entry that has its uid by mistake, and nobody waits for that to change.
   const std::string taken = R"(: data source with the same uid already exists)";
   EXPECT_FAILS(Apply("datasources: [{name: third, type: graphite, uid: u}, {name: new, type: graphite}]"),
@@ -120,6 +130,98 @@ TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
   EXPECT_FAILS(Apply("datasources: [{name: new, type: graphite, uid: o}]"), folder / R"(a.yaml: "new")" + taken);
   EXPECT_EQ(Stored("new").Id, id);
   EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(2));
+}
+
+TEST_P(ProvisionedDataSourcesTest, GetTheNameOfTheirFileBackIfPeopleHaveRenamedThem) {
+  const std::string file = "datasources: [{name: abc, type: graphite, editable: true}]";
+  ASSERT_OK(Apply(file));
+  const DataSource abc = Stored("abc");
+  MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
+  ASSERT_OK(Apply(file));
+  EXPECT_EQ(Stored("abc").Id, abc.Id);
+  EXPECT_EQ(Stored("abc").Uid, abc.Uid);
+
+  // It is the data source of the new name if the files list that, too.
+  MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
+  EXPECT_FAILS(Apply("datasources: [{name: abc, type: graphite}, {name: Mine, type: graphite}]"),
+               lumeris::datasources::DataSourceUidExistsError);
+}
+
+TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
+  Console second({.Beside = &console});
+  std::map<std::string, int64_t> ids;
+  // Entries are "uid=name". Only the first file has secrets.
+  for (const std::string_view file : {"1=a 2=b 3=c", "1=b 2=a 3=c", "1=c 2=b 3=a", "1=a 4=c 2=d 3=b"}) {
+    const std::vector<std::string> entries = text::Split(file, " ");
+    std::string content = "apiVersion: 1\ndatasources:";
+    for (const std::string& entry : entries) {
+      const auto [uid, name, isComplete] = text::Cut(entry, "=");
+      content += text::Format("\n  - {name: %s, uid: %s, type: graphite, isDefault: %v, secureJsonData: {%s}}", name,
+                              uid, uid == "1", ids.empty() ? text::Concat("of", uid, ": x") : "");
+    }
+    folder.Write("a.yaml", content);
+    tasks::Group servers;
+    for (Console* server : {&console, &second}) {
+      servers.Start([this, server](const Context&) { return Apply(*server); });
+    }
+    ASSERT_OK(servers.Wait()) << file;
+
+    std::vector<std::string> stored;
+    for (const DataSource& row : MUST(graph.DataSources->GetAllDataSources(ctx))) {
+      stored.push_back(row.Uid + "=" + row.Name);
+      EXPECT_EQ(ids.try_emplace(row.Uid, row.Id).first->second, row.Id) << file;
+      std::map<std::string, std::string> secrets = MUST(graph.DataSources->DecryptedValues(ctx, row));
+      EXPECT_EQ(secrets.erase("of" + row.Uid), row.Uid == "4" ? 0 : 1) << file;
+      EXPECT_THAT(secrets, IsEmpty()) << file;
+    }
+    EXPECT_THAT(stored, testing::UnorderedElementsAreArray(entries));
+  }
+}
+
+TEST_P(ProvisionedDataSourcesTest, NeverGetSecretsOfOthersWhenAPluginFailsDuringAnExchange) {
+  graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue("true");
+  secrets::kvstore::testkit::MemoryPlugin plugin;
+  secrets::kvstore::RemotePlugin remote(*graph.Cfg, &plugin, *graph.KVStore);
+  const auto secretsInPlugin =
+      MUST(secrets::kvstore::ProvideService(*graph.SQLStore, *graph.Secrets, remote, *graph.Toggles, console.Clock));
+  lumeris::datasources::service::Service dataSources({.DB = *graph.SQLStore,
+                                                      .Secrets = *graph.Secrets,
+                                                      .SecretsStore = *secretsInPlugin,
+                                                      .Cfg = *graph.Cfg,
+                                                      .Features = *graph.Toggles,
+                                                      .AccessControl = *graph.AccessControl,
+                                                      .Permissions = *graph.DataSourcePermissions,
+                                                      .Clock = console.Clock,
+                                                      .Metrics = *graph.Metrics,
+                                                      .Cache = *graph.LocalCache});
+  const auto apply = [&](std::string_view entries) {
+    folder.Write("a.yaml", text::Concat("apiVersion: 1\ndatasources: ", entries));
+    return Provision(ctx, folder.Path(),
+                     {.Store = *graph.SQLStore, .DataSources = dataSources, .Correlations = *graph.Correlations});
+  };
+  ASSERT_OK(
+      apply("[{name: a, type: graphite, uid: 1, secureJsonData: {token: of 1}}, "
+            "{name: b, type: graphite, uid: 2, secureJsonData: {token: of 2}}]"));
+
+  bool hasFailed = true;
+  for (int failing = 0; hasFailed; ++failing) {
+    const std::string exchanged =
+        text::Format("[{name: %s, type: graphite, uid: 1}, {name: %s, type: graphite, uid: 2}]",
+                     failing % 2 == 0 ? "b" : "a", failing % 2 == 0 ? "a" : "b");
+    int calls = 0;
+    plugin.Objection = [&](std::string_view) -> Result<std::string> {
+      return calls++ == failing ? errors::New("timeout") : Result<std::string>("");
+    };
+    hasFailed = !apply(exchanged).Ok();
+    plugin.Objection = [](std::string_view) { return ""; };
+    for (const bool isRepeated : {false, true}) {
+      for (const DataSource& row : MUST(dataSources.GetAllDataSources(ctx))) {
+        EXPECT_EQ(MUST(dataSources.DecryptedValue(ctx, row, "token")), "of " + row.Uid)
+            << "call " << failing << (isRepeated ? ", repeated" : "");
+      }
+      ASSERT_OK(apply(exchanged));
+    }
+  }
 }
 
 TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
