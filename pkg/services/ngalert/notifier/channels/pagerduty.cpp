@@ -4,6 +4,7 @@
 #include "base/json/json.h"
 #include "base/os/environment.h"
 #include "base/text/strings.h"
+#include "base/text/unicode.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"

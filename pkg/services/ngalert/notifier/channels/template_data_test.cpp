@@ -107,20 +107,20 @@ TEST(TmplText, RendersNoEmptyTextWhereAServiceRequiresOne) {
 
 TEST(TmplText, CountsTheAlertsBehindATextThatFails) {
   Notification notification;
-  notification.Add({{"alertname", "Disk"}, {"host", "a"}}, {{"room", "12"}});
-  notification.Add({{"alertname", "Disk"}, {"host", "b"}}, {});
-  notification.Add({{"alertname", "Disk"}, {"host", "c"}}, {{"room", "14"}});
+  notification.Add({{"alertname", "High CPU"}, {"host", "a"}}, {{"room", "12"}});
+  notification.Add({{"alertname", "High CPU"}, {"host", "b"}}, {});
+  notification.Add({{"alertname", "High CPU"}, {"host", "c"}}, {{"room", "14"}});
   TmplText render = notification.Text();
   constexpr std::string_view Rooms =
       "{{ range .Alerts }}{{ .Labels.host }} {{ slice .Annotations.room 0 2 }} {{ end }}";
-  EXPECT_THAT(RenderRequired(render, Rooms), testing::StartsWith("a 12 b ... [FIRING:3] Disk"));
+  EXPECT_THAT(RenderRequired(render, Rooms), testing::StartsWith("a 12 b ... [FIRING:3] High CPU"));
   ASSERT_TRUE(render.Failure);
-  const std::string failure = render.Failure->Text();
+  const std::string failure(render.Failure->Text());
 
   // A failure of another text is none of this one, and stays the one that is reported.
-  EXPECT_EQ(RenderWithCount(render, "{{ .CommonLabels.alertname }}"), "Disk");
+  EXPECT_EQ(RenderWithCount(render, "{{ .CommonLabels.alertname }}"), "High CPU");
   EXPECT_EQ(RenderWithCount(render, ""), "");
-  EXPECT_THAT(RenderWithCount(render, "{{ template `deleted` . }}"), testing::StartsWith("[FIRING:3] Disk"));
+  EXPECT_THAT(RenderWithCount(render, "{{ template `deleted` . }}"), testing::StartsWith("[FIRING:3] High CPU"));
   EXPECT_EQ(render.Failure->Text(), failure);
 }
 

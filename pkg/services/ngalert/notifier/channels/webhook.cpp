@@ -3,6 +3,7 @@
 
 #include "alertmanager/notify/context_values.h"
 #include "base/json/json.h"
+#include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
