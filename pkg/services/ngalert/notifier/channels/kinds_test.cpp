@@ -325,6 +325,28 @@ TEST_F(KindsTest, SendWhatCouldBeRendered) {
   EXPECT_THAT(Calls.Poll()->Body, Not(HasSubstr("attachment")));
 }
 
+TEST_F(KindsTest, CountTheAlertsInATitleThatFails) {
+  SetAlerts(false);
+  const std::pair<std::string_view, PeerAnswer> cases[] = {
+      {"slack", {.Body = "ok"}}, {"teams", {.Body = "1"}}, {"teams", {.Status = 202}}};  // A workflow of Teams.
+  for (const auto& [kind, answer] : cases) {
+    Answers.Offer(answer);
+    EXPECT_OK(Notify(kind, R"({"url":"{peer}","title":"Hot{{ template `deleted` . }}"})"));
+    EXPECT_THAT(Calls.Poll()->Body, HasSubstr(R"("Hot... [FIRING:2] Hot ")")) << kind;
+  }
+}
+
+TEST_F(KindsTest, PagerDutySeveritiesAreThoseThatItTakes) {
+  const std::pair<std::string, std::string_view> cases[] = {
+      {"Critical", "critical"}, {" WARNING\n", "warning"}, {"info", "info"}, {"high", "critical"}};
+  for (const auto& [label, severity] : cases) {
+    Alerts.clear();
+    AddAlert({{"alertname", "Hot"}, {"severity", label}});
+    EXPECT_OK(Notify("pagerduty", R"({"integrationKey":"k","severity":"{{ .CommonLabels.severity }}"})"));
+    EXPECT_EQ(ReadDocument(Calls.Poll()->Body)["payload"]["severity"], json::Value(severity)) << label;
+  }
+}
+
 TEST_F(KindsTest, SendNoEmptyTextWhereTheServiceRequiresOne) {
   SetAlerts(true);
   const std::string_view cases[][3] = {

@@ -16,6 +16,7 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr std::string_view Ellipsis = "...";
+constexpr std::string_view Subject = R"({{ template "__subject" . }})";
 
 /// What stands around an image's URL in a request, at most.
 constexpr size_t SizeAroundImage = 64;
@@ -46,12 +47,26 @@ std::string_view StatusColor(const ExtendedData& data) {
   return data.Status == "firing" ? "#D63232" : "#36a64f";
 }
 
+std::string RenderWithCount(TmplText& render, std::string_view text) {
+  const std::optional<Error> earlier = std::exchange(render.Failure, std::nullopt);
+  std::string rendered = render(text);
+  if (render.Failure) {
+    rendered = text::TrimSpace(rendered).empty() ? render(DefaultTitle)
+                                                 : text::Concat(rendered, Ellipsis, " ", render(Subject));
+  }
+  if (earlier) {
+    render.Failure = earlier;
+  }
+  return rendered;
+}
+
 std::string RenderRequired(TmplText& render, std::string_view text) {
+  std::string rendered = RenderWithCount(render, text);
   // People may define the default title anew, so that it says nothing either.
-  const std::string_view candidates[] = {text, DefaultTitle, R"({{ template "__subject" . }})"};
-  std::string rendered;
-  for (size_t i = 0; i < std::size(candidates) && text::TrimSpace(rendered).empty(); ++i) {
-    rendered = render(candidates[i]);
+  for (const std::string_view fallback : {std::string_view(DefaultTitle), Subject}) {
+    if (text::TrimSpace(rendered).empty()) {
+      rendered = render(fallback);
+    }
   }
   return rendered;
 }

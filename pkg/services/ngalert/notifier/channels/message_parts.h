@@ -21,6 +21,10 @@ void SetDefault(std::string& setting, std::string_view fallback);
 /// "#D63232" for a group that fires, "#36a64f" for a resolved one.
 std::string_view StatusColor(const ExtendedData& data);
 
+/// For a text that is to show how many alerts there are, though its template may fail for one of them: then the
+/// rendered part and their count, or the default title if nothing was rendered.
+std::string RenderWithCount(TmplText& render, std::string_view text);
+
 /// For a text without which the service refuses the message: if nothing comes of it, the default title takes its place.
 std::string RenderRequired(TmplText& render, std::string_view text);
 

@@ -1,7 +1,10 @@
+#include <algorithm>
+
 #include "alertmanager/notify/context_values.h"
 #include "base/json/json.h"
 #include "base/os/environment.h"
 #include "base/text/strings.h"
+#include "base/text/unicode.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
@@ -13,6 +16,7 @@ namespace {
 
 constexpr size_t MaxSummarySize = 1024;
 constexpr std::string_view DefaultSeverity = "critical";
+constexpr std::string_view Severities[] = {"critical", "error", "warning", "info"};
 
 constexpr std::pair<std::string_view, std::string_view> CustomDetails[] = {
     {"firing", R"({{ template "__text_alert_list" .Alerts.Firing }})"},
@@ -86,6 +90,12 @@ DESCRIBE(PagerDutyMessage, FIELD(RoutingKey, .json = "routing_key,omitempty"),
          FIELD(Client, .json = "client,omitempty"), FIELD(ClientURL, .json = "client_url,omitempty"),
          FIELD(Links, .json = "links,omitempty"), FIELD(Images, .json = "images,omitempty"));
 
+/// The service refuses an event with any other severity, such as an empty one for a label that the alerts don't share.
+std::string SeverityOf(std::string_view rendered) {
+  std::string severity = text::ToLower(text::TrimSpace(rendered));
+  return std::ranges::find(Severities, severity) != std::end(Severities) ? severity : std::string(DefaultSeverity);
+}
+
 class PagerdutyNotifier final : public Base {
  public:
   PagerdutyNotifier(const FactoryConfig& parts, PagerdutyConfig config)
@@ -128,8 +138,7 @@ class PagerdutyNotifier final : public Base {
     event.Description = render(DefaultTitle);
     event.Payload.Component = render(config.Component);
     event.Payload.Summary = CutToBytes(RenderRequired(render, config.Summary), MaxSummarySize);
-    event.Payload.Severity = render(config.Severity);
-    SetDefault(event.Payload.Severity, DefaultSeverity);  // Empty, say, for a label that the alerts don't share.
+    event.Payload.Severity = SeverityOf(render(config.Severity));
     event.Payload.Class = render(config.Class);
     event.Payload.Group = render(config.Group);
     ReportFailure(render, logger, "PagerDuty message");

@@ -146,7 +146,7 @@ class SlackNotifier final : public Base {
                          .Username = render(settings.Username),
                          .IconEmoji = render(settings.IconEmoji),
                          .IconURL = render(settings.IconURL)};
-    const std::string title = CutToCharacters(render(settings.Title), MaxTitleLength);
+    const std::string title = CutToCharacters(RenderWithCount(render, settings.Title), MaxTitleLength);
     Attachment attachment{.Title = title,
                           .TitleLink = RuleListURL(environment->Template),
                           .Text = CutToCharacters(render(settings.Text), MaxTextLength),

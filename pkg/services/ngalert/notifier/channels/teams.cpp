@@ -108,8 +108,9 @@ Result<TeamsConfig> NewTeamsConfig(const simplejson::Json& settings) {
   return config;
 }
 
-Result<> CheckTeamsAnswer(std::string_view body, int /*statusCode*/) {
-  if (body != "1") {
+/// Workflows answer 202 at once, connectors "1" once the message is taken.
+Result<> CheckTeamsAnswer(std::string_view body, int statusCode) {
+  if (statusCode != http::StatusAccepted && body != "1") {
     return errors::New(std::string(body));
   }
   return {};
@@ -121,7 +122,7 @@ class TeamsNotifier final : public Base {
 
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    std::string title = render(config.Title);
+    std::string title = RenderWithCount(render, config.Title);
     std::string text = render(config.Message);
     ReportFailure(render, logger, "Teams message");
     const std::string url = RenderURL(render, logger, "Teams URL", config.URL);

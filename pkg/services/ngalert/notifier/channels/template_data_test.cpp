@@ -105,6 +105,25 @@ TEST(TmplText, RendersNoEmptyTextWhereAServiceRequiresOne) {
   EXPECT_THAT(RenderRequired(renderBoth, ""), testing::StartsWith("[FIRING:2] High CPU"));
 }
 
+TEST(TmplText, CountsTheAlertsBehindATextThatFails) {
+  Notification notification;
+  notification.Add({{"alertname", "High CPU"}, {"host", "a"}}, {{"room", "12"}});
+  notification.Add({{"alertname", "High CPU"}, {"host", "b"}}, {});
+  notification.Add({{"alertname", "High CPU"}, {"host", "c"}}, {{"room", "14"}});
+  TmplText render = notification.Text();
+  constexpr std::string_view Rooms =
+      "{{ range .Alerts }}{{ .Labels.host }} {{ slice .Annotations.room 0 2 }} {{ end }}";
+  EXPECT_THAT(RenderRequired(render, Rooms), testing::StartsWith("a 12 b ... [FIRING:3] High CPU"));
+  ASSERT_TRUE(render.Failure);
+  const std::string failure(render.Failure->Text());
+
+  // A failure of another text is none of this one, and stays the one that is reported.
+  EXPECT_EQ(RenderWithCount(render, "{{ .CommonLabels.alertname }}"), "High CPU");
+  EXPECT_EQ(RenderWithCount(render, ""), "");
+  EXPECT_THAT(RenderWithCount(render, "{{ template `deleted` . }}"), testing::StartsWith("[FIRING:3] High CPU"));
+  EXPECT_EQ(render.Failure->Text(), failure);
+}
+
 TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {
   Notification notification;
   notification.Add({{"alertname", "A"}}, {});

@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <ranges>
+
 #include "alertmanager/notify/context_values.h"
 #include "base/json/json.h"
+#include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
@@ -59,9 +63,46 @@ class WebhookNotifier final : public Base {
       : Base(parts, "webhook"), config(std::move(config)), orgID(parts.Config.OrgID) {}
 
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
-    const WebhookMessage message = TRY(Compose(ctx, alerts));
-    lumeris::models::SendWebhookSync command{
-        .Url = config.URL, .User = config.User, .Password = config.Password, .HttpMethod = config.HTTPMethod};
+    const auto fires = [now = environment->Clock.Now()](const auto& alert) { return !alert->ResolvedAt(now); };
+    size_t count = alerts.size();
+    if (config.MaxAlerts > 0) {
+      count = std::min(count, size_t(config.MaxAlerts));
+    }
+    alertmanager::types::AlertSlice sorted = alerts;
+    if (std::ranges::none_of(sorted | std::views::take(count), fires)) {
+      std::ranges::stable_partition(sorted, fires);  // Otherwise the message would say that all is well.
+    }
+    bool isTooLarge = false;
+    Result<> outcome = Send(ctx, sorted, count, isTooLarge);
+    if (!isTooLarge) {
+      return outcome;
+    }
+    std::ranges::stable_partition(sorted, fires);
+    while (isTooLarge && count > 1) {
+      count /= 2;
+      outcome = Send(ctx, sorted, count, isTooLarge);
+    }
+    if (outcome) {
+      logger.Warn("Alerts were left out of a notification, because the webhook refused a larger one", "sent", count,
+                  "leftOut", alerts.size() - count);
+    }
+    return outcome;
+  }
+
+ private:
+  /// Sends the first `count` alerts. `isTooLarge` says whether they were refused for their size.
+  Result<> Send(const Context& ctx, const alertmanager::types::AlertSlice& alerts, size_t count,
+                bool& isTooLarge) const {
+    isTooLarge = false;
+    const WebhookMessage message = TRY(Compose(ctx, alerts, count));
+    lumeris::models::SendWebhookSync command{.Url = config.URL,
+                                             .User = config.User,
+                                             .Password = config.Password,
+                                             .HttpMethod = config.HTTPMethod,
+                                             .Validation = [&isTooLarge](std::string_view, int statusCode) -> Result<> {
+                                               isTooLarge = statusCode == http::StatusRequestEntityTooLarge;
+                                               return {};
+                                             }};
     command.Body = TRY(json::Marshal(message));
     if (!config.AuthorizationScheme.empty() && !config.AuthorizationCredentials.empty()) {
       command.HttpHeader["Authorization"] =
@@ -70,15 +111,12 @@ class WebhookNotifier final : public Base {
     return environment->NotificationService.SendWebhookSync(ctx, command);
   }
 
- private:
-  Result<WebhookMessage> Compose(const Context& ctx, alertmanager::types::AlertSlice alerts) const {
+  Result<WebhookMessage> Compose(const Context& ctx, alertmanager::types::AlertSlice alerts, size_t count) const {
     WebhookMessage message;
     message.GroupKey = TRY(alertmanager::notify::ExtractGroupKey(ctx));
     message.OrgID = orgID;
-    if (config.MaxAlerts > 0 && size_t(config.MaxAlerts) < alerts.size()) {
-      message.TruncatedAlerts = int64_t(alerts.size()) - config.MaxAlerts;
-      alerts.resize(size_t(config.MaxAlerts));
-    }
+    message.TruncatedAlerts = int64_t(alerts.size() - count);
+    alerts.resize(count);
 
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {

@@ -64,15 +64,51 @@ TEST_F(WebhookTest, SendsNoMoreThanMaxAlerts) {
     std::string_view MaxAlerts;
     size_t Sent;
     std::string_view State;
-  } cases[] = {
-      {"1", 1, "ok"}, {"2", 2, "alerting"}, {"3", 3, "alerting"}, {"-1", 3, "alerting"}, {"\"1\"", 3, "alerting"}};
+  } cases[] = {{"1", 1, "alerting"},
+               {"2", 2, "alerting"},
+               {"3", 3, "alerting"},
+               {"-1", 3, "alerting"},
+               {"\"1\"", 3, "alerting"}};
   for (const auto& [maxAlerts, count, state] : cases) {
     EXPECT_OK(Notify("webhook", text::Format(R"({"url":"{peer}","maxAlerts":%s})", maxAlerts)));
     const json::Value sent = Sent();
     EXPECT_EQ(sent["alerts"].Size(), count);
     EXPECT_EQ(sent["truncatedAlerts"], json::Value(int64_t(3 - count)));
     EXPECT_EQ(sent["state"], json::Value(state));
+    // Only alone an alert that has ended would hide that others fire.
+    EXPECT_EQ(sent["alerts"].At(0)["status"], json::Value(count == 1 ? "firing" : "resolved"));
   }
+}
+
+TEST_F(WebhookTest, SendsHalfOfTheAlertsAfterEachRefusalForTheirSize) {
+  for (const std::string host : {"a", "b", "c", "d", "e", "f", "g"}) {
+    AddAlert({{"alertname", "Hot"}, {"host", host}}, {}, host < "f" ? -1s : 1h);
+  }
+  const auto sentHosts = [&] {
+    std::string hosts;
+    while (const std::optional<testkit::Call> call = Calls.Poll()) {
+      const json::Value sent = MUST(json::Parse(call->Body));
+      for (size_t i = 0; i < sent["alerts"].Size(); ++i) {
+        hosts += sent["alerts"].At(i)["labels"]["host"].String();
+      }
+      hosts += text::Format("+%v ", sent["truncatedAlerts"].AsInt64().value_or(-1));
+    }
+    return hosts;
+  };
+  constexpr std::string_view LeftOut =
+      "Alerts were left out of a notification, because the webhook refused a larger one";
+  Answers.Offer({.Status = 413});
+  Answers.Offer({.Status = 413});
+  EXPECT_OK(Notify("webhook", R"({"url":"{peer}","maxAlerts":6})"));
+  EXPECT_EQ(sentHosts(), "abcdef+1 fga+4 f+6 ");
+  EXPECT_EQ(Log.Find(LeftOut).size(), 1);
+
+  for (int refusals = 0; refusals < 3; ++refusals) {
+    Answers.Offer({.Status = 413});
+  }
+  EXPECT_FAILS(Notify("webhook", R"({"url":"{peer}"})"), HasSubstr("webhook response status 413"));
+  EXPECT_EQ(sentHosts(), "abcdefg+0 fga+4 f+6 ");
+  EXPECT_EQ(Log.Find(LeftOut).size(), 1);
 }
 
 TEST_F(WebhookTest, FailsWhereTheAlertWasNotTaken) {
