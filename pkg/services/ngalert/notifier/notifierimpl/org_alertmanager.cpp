@@ -72,6 +72,11 @@ Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::st
     // The first configuration clears the folder, so what lies there alone must be saved before.
     TRY(fileStore.Persist(ctx, filename, **state));
     return state;
+  if (file.Unwritten) {
+    std::unique_ptr<State> state = TRY(open(""));
+    TRY(state->Merge(*file.Unwritten));
+    return state;
+  }
   }
   TRY(os::ReadFile(file.Path));
   logger.Warn("passing over a file that holds no saved state", "file", file.Path, "err", state.Err());

@@ -54,6 +54,22 @@ TEST_P(RegistryTest, ARestartRepeatsNoNotificationAndKeepsSilences) {
   EXPECT_EQ(NextCall(), "resolved A");
 }
 
+TEST_P(RegistryTest, ARestartNeedsNoRoomOnTheDisk) {
+  ASSERT_OK(ApplyWebhook());
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  EXPECT_EQ(NextCall(), "firing A");
+  Stop();
+  ASSERT_OK(os::MakeDirectories(DataOf(1, NotificationLogFilename)));  // No file can be written in its place.
+
+  Start();
+  EXPECT_THAT(Log.Find("error writing file"), testing::SizeIs(1));
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  ASSERT_OK(Put({{"alertname", "B"}}));
+  EXPECT_EQ(NextCall(), "firing B");
+  ASSERT_OK(Put({{"alertname", "A"}}, false));
+  EXPECT_EQ(NextCall(), "resolved A");
+}
+
 TEST_P(RegistryTest, RunBeginsWithTheLatestStoredConfiguration) {
   ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
       ctx,
