@@ -105,6 +105,9 @@ TEST_P(AlertmanagerAPITest, ChangesNothingWhenItRefusesAConfiguration) {
       {Edited(shown, {{R"("uid":")", R"("uid":"x)"}}), 400, "unknown receiver: x"},
       {Edited(shown, {{R"("url":)", R"("address":)"}}), 400,
        "failed to save and apply Alertmanager configuration: failed to build"},
+      {Edited(shown, {{R"("receivers":)", R"("mute_time_intervals":[{"name":"m","time_intervals":[
+                                              {"location":"Mars/Olympus"}]}],"receivers":)"}}),
+       400, "failed to save and apply Alertmanager configuration: mute time interval"},
       {R"({"alertmanager_config":{"route":{"receiver":"a"},"receivers":[
             {"name":"a","webhook_configs":[{"url":"http://localhost"}]}]}})",
        500, "unexpected backend type (zephrin) for payload type (alertmanager)"},

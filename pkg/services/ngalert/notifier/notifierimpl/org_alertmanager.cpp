@@ -234,6 +234,12 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
                                                           .SendTurns = sendTurns,
                                                           .StageMetrics = stageMetrics,
                                                           .DispatcherMetrics = dispatcherMetrics,
+  for (const alertmanager::config::MuteTimeInterval& timing : config.AlertmanagerConfig.MuteTimeIntervals) {
+    for (const std::string& zone : timing.UnknownZones()) {
+      logger.Error("the mute timing mutes nothing in a time zone that this machine doesn't know", "muteTiming",
+                   timing.Name, "zone", zone);
+    }
+  }
                                                           .Logger = logger,
                                                           .Clock = services.Clock},
                                     std::move(config), environment, std::move(receivers));

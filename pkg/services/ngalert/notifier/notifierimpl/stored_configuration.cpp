@@ -58,6 +58,22 @@ Result<> MergeProvenance(const Context& ctx, store::ProvisioningStore& provenanc
   return {};
 }
 
+/// Refuses time zones that this machine doesn't know, unless the replaced configuration has them, too.
+Result<> CheckZones(const definitions::Config& replaced, const definitions::Config& posted) {
+  std::set<std::string> present;
+  for (const alertmanager::config::MuteTimeInterval& timing : replaced.MuteTimeIntervals) {
+    present.merge(timing.UnknownZones());
+  }
+  for (const alertmanager::config::MuteTimeInterval& timing : posted.MuteTimeIntervals) {
+    for (const std::string& zone : timing.UnknownZones()) {
+      if (!present.contains(zone)) {
+        return errors::Format("mute time interval %q: unknown time zone %s", timing.Name, zone);
+      }
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<definitions::GettableUserConfig> Registry::GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) {
@@ -100,6 +116,10 @@ Result<> Registry::TryToApply(const Context& ctx, int64_t orgID, definitions::Po
       return current.Err();
     }
   }
+  const definitions::PostableUserConfig stored =
+      replaced ? Load(replaced->AlertmanagerConfiguration).Or({}) : definitions::PostableUserConfig();
+  TRY_OR(CheckZones(stored.AlertmanagerConfig, config.AlertmanagerConfig),
+         errors::Of(AlertmanagerConfigRejectedError{error}));
   TRY(crypto.LoadSecureSettings(ctx, orgID, config.AlertmanagerConfig.Receivers));
   TRY_OR(config.ProcessConfig(
              ctx, [this](const Context& task, std::string_view value) { return crypto.Encrypt(task, value); }),
