@@ -130,6 +130,13 @@ TEST_P(RegistryTest, SecretsStayWithoutBeingShown) {
   EXPECT_EQ(Shown(), before);
   const definitions::GettableStatus status = Own().GetStatus();
   EXPECT_THAT(status.Config.Receivers[0].ZephrinManagedReceivers[0].SecureSettings, IsEmpty());
+
+  // A contact point without a uid is a new one, even if one without a uid is stored.
+  ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
+      ctx, {.AlertmanagerConfiguration = text::ReplaceAll(Stored(), uid, ""), .ConfigurationVersion = "v1", .OrgID = 1},
+      {}));
+  ASSERT_OK(Apply(text::Format(Format, "", "")));
+  EXPECT_THAT(Shown(), HasSubstr(R"("secureFields":{})"));
 }
 
 TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {
