@@ -5,6 +5,7 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/path.h"
 #include "base/yaml/yaml.h"
 
 namespace lumeris::alertmanager::timeinterval {
@@ -132,14 +133,15 @@ TEST(TimeInterval, RefusesWhatCannotBeMeant) {
 }
 
 TEST(TimeInterval, ContainsNothingUntilItsZoneIsInstalled) {
-  const std::string zone = "Antarctica/Troll";
   const testkit::TempFolder folder;
   const testkit::ScopedEnv variable("TZDIR", folder.Path());
+  // A new name each time, because the process remembers the zones that it has found.
+  const std::string zone(path::Base(folder.Path()));
   const std::string json = text::Format(R"({"location":%q})", zone);
   const auto interval = MUST(json::Unmarshal<TimeInterval>(json));
   EXPECT_EQ(MUST(json::Marshal(interval)), json);
   EXPECT_FALSE(interval.ContainsTime(Time::FromUnix(0)));
-  folder.Write(zone, MUST(os::ReadFile("/usr/share/zoneinfo/" + zone)));
+  folder.Write(zone, MUST(os::ReadFile("/usr/share/zoneinfo/Europe/Berlin")));
   EXPECT_TRUE(interval.ContainsTime(Time::FromUnix(0)));
 }
 
