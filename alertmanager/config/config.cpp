@@ -1,7 +1,6 @@
 #include "alertmanager/config/config.h"
 
 #include <algorithm>
-#include <set>
 
 #include "alertmanager/textform/keys.h"
 #include "alertmanager/textform/reading.h"
@@ -334,6 +333,16 @@ Result<> Receiver::ReadYAML(const yaml::Node& node) {
     return errors::New("missing name in receiver");
   }
   return {};
+}
+
+std::set<std::string> MuteTimeInterval::UnknownZones() const {
+  std::set<std::string> unknown;
+  for (const timeinterval::TimeInterval& interval : TimeIntervals) {
+    if (!Zone::Load(interval.Location.Name)) {
+      unknown.insert(interval.Location.Name);
+    }
+  }
+  return unknown;
 }
 
 Result<> MuteTimeInterval::ReadYAML(const yaml::Node& node) {

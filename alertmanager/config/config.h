@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -106,6 +107,8 @@ struct MuteTimeInterval {
   std::string Name;
   std::vector<timeinterval::TimeInterval> TimeIntervals;
 
+  /// The time zones that this machine doesn't know. Intervals in them mute nothing.
+  std::set<std::string> UnknownZones() const;
   Result<> ReadYAML(const yaml::Node& node);
 };
 RECORD(MuteTimeInterval);

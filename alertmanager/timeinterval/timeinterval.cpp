@@ -239,15 +239,15 @@ Result<> TimeRange::WriteJSON(json::Writer& writer) const {
 }
 
 Result<> Location::FromText(std::string_view text) {
-  Zone = TRY(lumeris::Zone::Load(text));
+  Name = text.empty() ? Zone::UTC().Name() : text;
   return {};
 }
 
 Result<std::optional<std::string>> Location::ToText() const {
-  if (Zone == nullptr) {
+  if (Name.empty()) {
     return errors::New("unable to convert nil location into string");
   }
-  return Zone->Name();
+  return Name;
 }
 
 Result<> TimeInterval::ReadYAML(const yaml::Node& node) {
@@ -255,7 +255,14 @@ Result<> TimeInterval::ReadYAML(const yaml::Node& node) {
 }
 
 bool TimeInterval::ContainsTime(const Time& time) const {
-  const Time shown = Location.Zone != nullptr ? time.In(*Location.Zone) : time;
+  Time shown = time;
+  if (!Location.IsZero()) {
+    const Result<const Zone*> zone = Zone::Load(Location.Name);
+    if (!zone) {
+      return false;
+    }
+    shown = time.In(**zone);
+  }
   const Civil civil = shown.ToCivil();
   const auto passes = [](const auto& ranges, const auto& contains) {
     return !ranges || std::ranges::any_of(*ranges, contains);

@@ -10,7 +10,8 @@
 #include "base/records/records.h"
 #include "base/time/time.h"
 
-/// Recurring periods of time by the calendar. YAML and JSON have one form, which is checked when it is read.
+/// Recurring periods of time by the calendar. YAML and JSON have one form, which is checked when it is read, but for
+/// the names of time zones.
 namespace lumeris::alertmanager::timeinterval {
 
 using textform::FromJson;
@@ -73,11 +74,11 @@ struct TimeRange {
 };
 RECORD(TimeRange);
 
-/// The name of a time zone.
+/// The name of a time zone, which this machine may not know.
 struct Location : TextForm<Location> {
-  const lumeris::Zone* Zone = nullptr;
+  std::string Name;
 
-  bool IsZero() const { return Zone == nullptr; }
+  bool IsZero() const { return Name.empty(); }
   Result<> FromText(std::string_view text);
   Result<std::optional<std::string>> ToText() const;
 };
@@ -93,6 +94,7 @@ struct TimeInterval {
   timeinterval::Location
       Location;  ///< Whose clocks and calendar count; without one, those that the instant is shown in.
 
+  /// False while this machine doesn't know the time zone.
   bool ContainsTime(const Time& time) const;
   Result<> ReadYAML(const yaml::Node& node);
 };

@@ -1,8 +1,11 @@
 #include "alertmanager/timeinterval/timeinterval.h"
 
 #include "base/json/json.h"
+#include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/process.h"
+#include "base/testkit/sandbox.h"
+#include "base/text/path.h"
 #include "base/yaml/yaml.h"
 
 namespace lumeris::alertmanager::timeinterval {
@@ -120,7 +123,6 @@ TEST(TimeInterval, RefusesWhatCannotBeMeant) {
       {"times: [{start_time: 09:60, end_time: 10:00}]", "couldn't parse timestamp 09:60, invalid format"},
       {"times: [{start_time: 22:00, end_time: 02:00}]", "start time cannot be equal or greater than end time"},
       {"times: [{start_time: 22:00, end_time: 22:00}]", "start time cannot be equal or greater than end time"},
-      {"location: Mars/Olympus", "unknown time zone Mars/Olympus"},
   };
   for (const auto& [document, message] : cases) {
     TimeInterval interval;
@@ -128,6 +130,19 @@ TEST(TimeInterval, RefusesWhatCannotBeMeant) {
     const std::string asJson = MUST(json::Marshal(MUST(yaml::Parse(document)).ToJson()));
     EXPECT_FAILS(json::Unmarshal(asJson, interval), std::string(message)) << asJson;
   }
+}
+
+TEST(TimeInterval, ContainsNothingUntilItsZoneIsInstalled) {
+  const testkit::TempFolder folder;
+  const testkit::ScopedEnv variable("TZDIR", folder.Path());
+  // A new name each time, because the process remembers the zones that it has found.
+  const std::string zone(path::Base(folder.Path()));
+  const std::string json = text::Format(R"({"location":%q})", zone);
+  const auto interval = MUST(json::Unmarshal<TimeInterval>(json));
+  EXPECT_EQ(MUST(json::Marshal(interval)), json);
+  EXPECT_FALSE(interval.ContainsTime(Time::FromUnix(0)));
+  folder.Write(zone, MUST(os::ReadFile("/usr/share/zoneinfo/Europe/Berlin")));
+  EXPECT_TRUE(interval.ContainsTime(Time::FromUnix(0)));
 }
 
 TEST(TimeInterval, HasNoEmptyItems) {

@@ -40,7 +40,11 @@ Result<> MessageTemplate::Validate() {
 Result<> MuteTimeInterval::Validate() const {
   const alertmanager::config::MuteTimeInterval& own = *this;
   alertmanager::config::MuteTimeInterval read;
-  return yaml::Unmarshal(TRY(yaml::Marshal(own)), read);
+  TRY(yaml::Unmarshal(TRY(yaml::Marshal(own)), read));
+  for (const alertmanager::timeinterval::TimeInterval& interval : TimeIntervals) {
+    TRY(Zone::Load(interval.Location.Name).Status());
+  }
+  return {};
 }
 
 }  // namespace lumeris::ngalert::definitions

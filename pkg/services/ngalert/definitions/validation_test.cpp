@@ -36,6 +36,8 @@ TEST(MuteTimeInterval, IsCheckedLikeOneThatIsRead) {
   interval.Name = "night";
   interval.TimeIntervals.emplace_back().Times = {{.StartMinute = 60, .EndMinute = 120}};
   EXPECT_OK(interval.Validate());
+  interval.TimeIntervals[0].Location.Name = "Mars/Olympus";
+  EXPECT_FAILS(interval.Validate(), "unknown time zone Mars/Olympus");
   interval.TimeIntervals[0].Times->at(0).EndMinute = 30;
   EXPECT_FAILS(interval.Validate(), testing::HasSubstr("start time"));
 }

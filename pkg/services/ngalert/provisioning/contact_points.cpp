@@ -165,9 +165,14 @@ Result<> ContactPointService::UpdateContactPoint(const Context& ctx, int64_t org
     return errors::Format("%w: contact point with uid '%s' not found", ObjectNotFoundError, contactPoint.UID);
   }
   contactPoint.Settings = contactPoint.Settings.DeepCopy();
+  std::map<std::string, std::string> kept;  // Encrypted anew under a wrong secret key, they would be lost.
   for (const std::string& key : TRY_OR(contactPoint.SecretKeys(), InvalidObjectSpec(error))) {
     if (contactPoint.Settings.Get(key).MustString() == RedactedValue) {
       contactPoint.Settings.Set(key, TRY(StoredSecret(ctx, *stored->second, key)));
+      if (const auto secret = stored->second->SecureSettings.find(key);
+          secret != stored->second->SecureSettings.end()) {
+        kept.insert(*secret);
+      }
     }
   }
   TRY_OR(contactPoint.Valid(services.NotificationServices), InvalidObjectSpec(error));
@@ -175,7 +180,11 @@ Result<> ContactPointService::UpdateContactPoint(const Context& ctx, int64_t org
   if (!MayChange(owner, provenance)) {
     return errors::Format("cannot changed provenance from '%s' to '%s'", owner, provenance);
   }
-  StitchReceiver(revision.Cfg.AlertmanagerConfig, TRY(Encrypted(ctx, contactPoint)));
+  PostableZephrinReceiver changed = TRY(Encrypted(ctx, contactPoint));
+  for (const auto& [key, value] : kept) {
+    changed.SecureSettings[key] = value;
+  }
+  StitchReceiver(revision.Cfg.AlertmanagerConfig, std::move(changed));
   return PersistConfig(ctx, services.Stores, revision, contactPoint, provenance);
 }
 

@@ -125,6 +125,8 @@ TEST(AlertingFiles, SayWhatIsWrongWithThem) {
        "contact points: c: no settings are set"},
       {"contactPoints: [{name: c, receivers: [{uid: x, type: x, settings: {a: b}}]}]",
        "contact points: c: unknown type 'x'"},
+      {"muteTimes: [{name: m, time_intervals: [{location: Mars/Olympus}]}]",
+       "mute times: unknown time zone Mars/Olympus"},
       {"deleteMuteTimes: [{name: ' '}]", "mute times: delete mute time missing name"},
       {"deleteTemplates: [{}]", "templates: delete template missing name"},
   };

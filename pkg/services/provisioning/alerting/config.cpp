@@ -272,6 +272,7 @@ Result<> MapNamed(const std::vector<DeletionV1>& written, std::vector<Deletion>&
 
 Result<> MapMuteTimes(AlertingFileV1& written, AlertingFile& file) {
   for (auto& muteTime : written.MuteTimes) {
+    TRY(muteTime.Content.Validate());
     file.MuteTimes.push_back({.OrgID = OrgOf(muteTime.OrgID), .MuteTime = std::move(muteTime.Content)});
   }
   return MapNamed(written.DeleteMuteTimes, file.DeleteMuteTimes, "delete mute time missing name");

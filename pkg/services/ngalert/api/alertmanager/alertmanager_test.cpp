@@ -54,10 +54,10 @@ class AlertmanagerAPITest : public BothAccessesTest {
                   {{"{peer}", peer.URL()}});
   }
 
-  /// The credentials with which a test of the stored contact points reaches the peer.
+  /// The credentials with which a test of the first stored receiver reaches the peer.
   std::string CredentialsOfTest() {
-    const json::Value stored = editor.Get(Config).Json()["alertmanager_config"]["receivers"];
-    const std::string body = MUST(json::Marshal(json::Value::Object({{"receivers", stored}})));
+    const json::Value stored = editor.Get(Config).Json()["alertmanager_config"]["receivers"].Items()[0];
+    const std::string body = MUST(json::Marshal(json::Value::Object({{"receivers", json::Value::Array({stored})}})));
     EXPECT_THAT(editor.Post(Receivers + "/test", body), Answered(200)) << body;
     return MUST(credentials.Receive(Context().WithTimeout(1min)));
   }
@@ -105,6 +105,9 @@ TEST_P(AlertmanagerAPITest, ChangesNothingWhenItRefusesAConfiguration) {
       {Edited(shown, {{R"("uid":")", R"("uid":"x)"}}), 400, "unknown receiver: x"},
       {Edited(shown, {{R"("url":)", R"("address":)"}}), 400,
        "failed to save and apply Alertmanager configuration: failed to build"},
+      {Edited(shown, {{R"("receivers":)", R"("mute_time_intervals":[{"name":"m","time_intervals":[
+                                              {"location":"Mars/Olympus"}]}],"receivers":)"}}),
+       400, "failed to save and apply Alertmanager configuration: mute time interval"},
       {R"({"alertmanager_config":{"route":{"receiver":"a"},"receivers":[
             {"name":"a","webhook_configs":[{"url":"http://localhost"}]}]}})",
        500, "unexpected backend type (zephrin) for payload type (alertmanager)"},
@@ -123,6 +126,35 @@ TEST_P(AlertmanagerAPITest, ChangesNothingWhenItRefusesAConfiguration) {
               Says(404, "failed to get latest configuration: could not find an Alertmanager configuration"));
   EXPECT_THAT(stranger.Post(Config, WithPassword()), Says(404, "Alertmanager does not exist for this organization"));
   EXPECT_THAT(stranger.Get(API + "status"), Says(404, "Alertmanager does not exist for this organization"));
+}
+
+TEST_P(AlertmanagerAPITest, ContactPointsWhoseSecretsCannotBeReadHoldUpNoOtherChange) {
+  const auto slack = [](std::string_view name) {
+    // So long that what it decrypts to under another key never passes for a URL, not even one with an early "#".
+    return text::Format(R"({"name":%q,"zephrin_managed_receiver_configs":[{"name":%q,"type":"slack",)"
+                        R"("settings":{"title":%q},"secureSettings":{"url":"https://localhost/%s"}}]})",
+                        name, name, name, std::string(5000, 'x'));
+  };
+  EXPECT_THAT(
+      editor.Post(Config, Edited(WithPassword(), {{"]}]}}", "]}," + slack("dev") + "," + slack("chat") + "]}}"}})),
+      Answered(202));
+  {
+    lumeris::testkit::Console other({.Settings = "[security]\nsecret_key = other", .Beside = &console});
+    Caller there = other.As(console.Admin());
+    const std::string_view title = R"("title":"dev"})";
+    const std::tuple<std::string_view, std::string_view, int> changes[] = {
+        {R"("receiver":"ops")", R"("receiver":"dev")", 202},
+        {R"("username":"u")", R"("username":"v")", 202},
+        {title, R"("title":"new"})", 400},
+        {title, R"("title":"dev"},"uid":"")", 400},
+        {title, R"("title":"dev"},"secureSettings":{"url":":"})", 400},
+        {title, R"("title":"new"},"secureSettings":{"url":"https://localhost"})", 202},
+    };
+    for (const auto& [from, to, status] : changes) {
+      EXPECT_THAT(there.Post(Config, Edited(there.Get(Config).Body, {{from, to}})), Answered(status)) << to;
+    }
+  }
+  EXPECT_EQ(CredentialsOfTest(), "Basic djpvcGVuIHNlc2FtZQ==");
 }
 
 TEST_P(AlertmanagerAPITest, RefusesChangesOfProvisionedResources) {

@@ -98,9 +98,12 @@ TEST_P(ProvisioningAPITest, KeepsTheSecretsOfContactPoints) {
       R"("disableResolveMessage":false,"provenance":"api"}])");
   EXPECT_EQ(StoredPassword("p"), "sesame");
 
+  // Exactly as it is stored, for this server may have the wrong key.
+  const auto secret = [&] { return Stored().GetZephrinReceiverMap().at("p")->SecureSettings.at("password"); };
+  const std::string encrypted = secret();
   EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("other", "ops", "[REDACTED]")),
               Says(202, "contactpoint updated"));
-  EXPECT_EQ(StoredPassword("p"), "sesame");
+  EXPECT_EQ(secret(), encrypted);
   EXPECT_EQ(admin.Get(ContactPoints + "?name=ops").Body, listed.Body);
   EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "new")), Answered(202));
   EXPECT_EQ(StoredPassword("p"), "new");

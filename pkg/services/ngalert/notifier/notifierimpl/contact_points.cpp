@@ -112,14 +112,14 @@ Result<std::unique_ptr<channels::NotificationChannel>> ContactPointBuilder::TryB
 
 Result<std::map<std::string, alertmanager::notify::Receiver>> ContactPointBuilder::BuildAll(
     const std::vector<definitions::PostableApiReceiver>& receivers,
-    const std::shared_ptr<const channels::Environment>& environment, bool isStored) const {
+    const std::shared_ptr<const channels::Environment>& environment, const IsStored& isStored) const {
   std::map<std::string, alertmanager::notify::Receiver> built;
   for (const definitions::PostableApiReceiver& receiver : receivers) {
     alertmanager::notify::Receiver& target = built[receiver.Name];
     target.Name = receiver.Name;
     for (const definitions::PostableZephrinReceiver& config : receiver.ZephrinManagedReceivers) {
       Result<std::unique_ptr<channels::NotificationChannel>> contactPoint = Build(config, environment);
-      if (!contactPoint && isStored) {
+      if (!contactPoint && isStored(config)) {
         logger.Error("can't build the contact point", "contactPoint", config.Name, "uid", config.UID, "err",
                      contactPoint.Err());
         contactPoint = std::make_unique<LateContactPoint>(*this, config, environment);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -18,6 +19,9 @@ struct PostableZephrinReceiver;
 
 namespace lumeris::ngalert::notifier {
 
+/// Whether the database has a contact point just as it is.
+using IsStored = std::function<bool(const definitions::PostableZephrinReceiver& contactPoint)>;
+
 /// Builds the contact points of one organisation's configurations.
 class ContactPointBuilder {
  public:
@@ -34,11 +38,10 @@ class ContactPointBuilder {
       const std::shared_ptr<const channels::Environment>& environment) const;
 
   /// All receivers by their names, with their contact points. Receivers of one name are one. A contact point that can't
-  /// be built is a failure, unless the configuration `isStored`: then it is logged, and only its own notifications
-  /// fail.
+  /// be built is a failure, unless it `isStored`: then it is logged, and only its own notifications fail.
   Result<std::map<std::string, alertmanager::notify::Receiver>> BuildAll(
       const std::vector<definitions::PostableApiReceiver>& receivers,
-      const std::shared_ptr<const channels::Environment>& environment, bool isStored) const;
+      const std::shared_ptr<const channels::Environment>& environment, const IsStored& isStored) const;
 
  private:
   class LateContactPoint;

@@ -27,12 +27,16 @@ Result<FileStore::StateFile> FileStore::FilepathFor(const Context& ctx, std::str
   const std::optional<std::string> saved =
       TRY_OR(kv.Get(ctx, filename), errors::Format("error reading file '%s' from database: %w", filename, error));
   std::string path = path::Join(workingDirPath, filename);
-  if (saved) {
-    const std::string content =
-        TRY_OR(crypto::Base64Decode(*saved), errors::Format("error decoding file '%s': %w", filename, error));
-    TRY_OR(WriteFileToDisk(path, content), errors::Format("error writing file %s: %w", filename, error));
+  if (!saved) {
+    return StateFile{.Path = std::move(path)};
   }
-  return StateFile{std::move(path), saved.has_value()};
+  std::string content =
+      TRY_OR(crypto::Base64Decode(*saved), errors::Format("error decoding file '%s': %w", filename, error));
+  if (const Result<> written = WriteFileToDisk(path, content); !written) {
+    logger.Error("error writing file", "file", filename, "err", written.Err());
+    return StateFile{.Unwritten = std::move(content)};
+  }
+  return StateFile{.Path = std::move(path), .IsSaved = true};
 }
 
 Result<> FileStore::WriteFileToDisk(const std::string& path, std::string_view content) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -29,7 +30,8 @@ class FileStore {
 
   struct StateFile {
     std::string Path;
-    bool IsSaved = false;  ///< It was written from the key-value store.
+    bool IsSaved = false;                  ///< It was written from the key-value store.
+    std::optional<std::string> Unwritten;  ///< The saved state, in place of a path, if the disk refuses the file.
   };
   /// Where the state of that name can be read. Without a saved one, a file may be there all the same.
   Result<StateFile> FilepathFor(const Context& ctx, std::string_view filename) const;

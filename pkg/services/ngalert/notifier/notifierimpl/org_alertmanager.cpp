@@ -30,6 +30,14 @@ Result<std::string> HashOf(const definitions::PostableUserConfig& config) {
   return crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
 }
 
+bool AllAreStored(const definitions::PostableZephrinReceiver& /*contactPoint*/) {
+  return true;
+}
+
+bool NoneIsStored(const definitions::PostableZephrinReceiver& /*contactPoint*/) {
+  return false;
+}
+
 }  // namespace
 
 Result<std::shared_ptr<OrgAlertmanager>> OrgAlertmanager::New(const Context& ctx, int64_t orgID,
@@ -64,6 +72,11 @@ template <class State, class Open>
 Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::string_view filename,
                                                      const Open& open) const {
   const FileStore::StateFile file = TRY(fileStore.FilepathFor(ctx, filename));
+  if (file.Unwritten) {
+    std::unique_ptr<State> state = TRY(open(""));
+    TRY(state->Merge(*file.Unwritten));
+    return state;
+  }
   Result<std::unique_ptr<State>> state = open(file.Path);
   if (file.IsSaved || !os::Stat(file.Path)) {
     return state;
@@ -146,28 +159,33 @@ std::shared_ptr<Pipeline> OrgAlertmanager::Exchange(std::shared_ptr<Pipeline> ne
 }
 
 Result<> OrgAlertmanager::SaveAndApplyDefaultConfig(const Context& ctx) {
-  return SaveAndApply(ctx, {.AlertmanagerConfiguration = services.Cfg.UnifiedAlerting.DefaultConfiguration,
-                            .ConfigurationVersion = std::string(ConfigurationVersion),
-                            .Default = true,
-                            .OrgID = orgID});
+  return SaveAndApply(ctx,
+                      {.AlertmanagerConfiguration = services.Cfg.UnifiedAlerting.DefaultConfiguration,
+                       .ConfigurationVersion = std::string(ConfigurationVersion),
+                       .Default = true,
+                       .OrgID = orgID},
+                      NoneIsStored);
 }
 
 Result<> OrgAlertmanager::SaveAndApplyConfig(const Context& ctx, const definitions::PostableUserConfig& config,
-                                             const std::string& replacedHash) {
+                                             const std::string& replacedHash, const IsStored& isStored) {
   std::string text =
       TRY_OR(json::Marshal(config), errors::Format("failed to serialize to the Alertmanager configuration: %w", error));
-  return SaveAndApply(ctx, {.AlertmanagerConfiguration = std::move(text),
-                            .FetchedConfigurationHash = replacedHash,
-                            .ConfigurationVersion = std::string(ConfigurationVersion),
-                            .OrgID = orgID});
+  return SaveAndApply(ctx,
+                      {.AlertmanagerConfiguration = std::move(text),
+                       .FetchedConfigurationHash = replacedHash,
+                       .ConfigurationVersion = std::string(ConfigurationVersion),
+                       .OrgID = orgID},
+                      isStored);
 }
 
-Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command) {
+Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command,
+                                       const IsStored& isStored) {
   const auto lock = TRY(Lock(ctx));
   definitions::PostableUserConfig config = TRY(Load(command.AlertmanagerConfiguration));
   const std::string hash = TRY(HashOf(config));
   // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
-  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash, /*isStored=*/false));
+  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash, isStored));
   TRY(command.FetchedConfigurationHash.empty()
           ? services.Configurations.SaveAlertmanagerConfigurationWithCallback(ctx, command, {})
           : services.Configurations.UpdateAlertmanagerConfiguration(ctx, command));
@@ -185,7 +203,7 @@ Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfigura
   definitions::PostableUserConfig config =
       TRY_OR(Load(row.AlertmanagerConfiguration), errors::Format("failed to parse Alertmanager config: %w", error));
   const std::string hash = TRY(HashOf(config));
-  Publish(TRY_OR(Prepare(std::move(config), hash, /*isStored=*/true),
+  Publish(TRY_OR(Prepare(std::move(config), hash, AllAreStored),
                  errors::Format("unable to apply configuration: %w", error)),
           hash);
   storedHash = row.ConfigurationHash;
@@ -201,7 +219,7 @@ Result<tasks::Mutex::Guard> OrgAlertmanager::Lock(const Context& ctx) {
 }
 
 Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::PostableUserConfig config,
-                                                           const std::string& hash, bool isStored) {
+                                                           const std::string& hash, const IsStored& isStored) {
   config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
   PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
   if (!templates.Changed && hash == appliedHash) {
@@ -216,6 +234,12 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
                                 [](const std::string& path) { return path::Base(path) == DefaultTemplateFile; });
   auto tmpl = TRY(alertmanager::templates::Template::FromGlobs(templates.Paths));
   tmpl.ExternalURL = TRY(url::Parse(services.Cfg.AppURL));
+  for (const alertmanager::config::MuteTimeInterval& timing : config.AlertmanagerConfig.MuteTimeIntervals) {
+    for (const std::string& zone : timing.UnknownZones()) {
+      logger.Error("the mute timing mutes nothing in a time zone that this machine doesn't know", "muteTiming",
+                   timing.Name, "zone", zone);
+    }
+  }
   const std::shared_ptr<const channels::Environment> environment = builder.EnvironmentWith(std::move(tmpl));
   Pipeline::Receivers receivers = TRY_OR(builder.BuildAll(config.AlertmanagerConfig.Receivers, environment, isStored),
                                          errors::Format("failed to build integration map: %w", error));

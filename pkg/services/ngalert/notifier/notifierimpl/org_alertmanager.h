@@ -53,9 +53,9 @@ class OrgAlertmanager final : public Alertmanager {
   /// Puts a stored configuration in force, unless it is already.
   Result<> ApplyConfig(const Context& ctx, models::AlertConfiguration row);
   /// Saves a configuration, which is ready for the database, and puts it in force, or does neither. It replaces the one
-  /// with that hash; without a hash, whatever there is.
+  /// with that hash; without a hash, whatever there is. Fails if a contact point can't be built, unless it `isStored`.
   Result<> SaveAndApplyConfig(const Context& ctx, const definitions::PostableUserConfig& config,
-                              const std::string& replacedHash);
+                              const std::string& replacedHash, const IsStored& isStored);
   Result<> SaveAndApplyDefaultConfig(const Context& ctx) override;
 
   const FileStore& Files() const { return fileStore; }
@@ -114,12 +114,12 @@ class OrgAlertmanager final : public Alertmanager {
 
   /// For one who changes the configuration. Fails once the alert manager has stopped.
   Result<tasks::Mutex::Guard> Lock(const Context& ctx);
-  /// Null when that configuration is in force already, as `hash` and the template files show. One that `isStored` may
-  /// have contact points that can't be built.
+  /// Null when that configuration is in force already, as `hash` and the template files show.
   Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash,
-                                            bool isStored);
+                                            const IsStored& isStored);
   void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
-  Result<> SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command);
+  Result<> SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command,
+                        const IsStored& isStored);
 
   const int64_t orgID;
   const Services& services;

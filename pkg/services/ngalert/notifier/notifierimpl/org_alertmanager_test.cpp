@@ -223,6 +223,32 @@ TEST_P(OrgAlertmanagerTest, OfAStoredConfigurationAContactPointThatCannotBeBuilt
   EXPECT_EQ(logged[0].at("contactPoint"), "chat");
 }
 
+TEST_P(OrgAlertmanagerTest, AMuteTimingInAnUnknownZoneMutesNothing) {
+  const auto timing = [](std::string_view name, std::string_view zone) {
+    return text::Format(R"("mute_time_intervals":[{"name":%q,"time_intervals":[{"location":%q}]}],)", name, zone);
+  };
+  MUST(store.SaveAlertmanagerConfigurationWithCallback(
+      ctx,
+      {.AlertmanagerConfiguration =
+           Expanded(text::Concat(R"({"alertmanager_config":{"route":{"receiver":"ops","group_wait":"0s","routes":[)"
+                                 R"({"receiver":"ops","mute_time_intervals":["always"]}]},)",
+                                 timing("always", "Mars/Olympus"), WebhookReceiver, "}}")),
+       .ConfigurationVersion = "v1",
+       .OrgID = 1},
+      {}));
+  MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
+  MUST(Put({{"alertname", "A"}}));
+  EXPECT_EQ(NextCall(), "firing A");
+  const auto logged = Log.Find("the mute timing mutes nothing in a time zone that this machine doesn't know");
+  ASSERT_EQ(logged.size(), 1u);
+  EXPECT_EQ(logged[0].at("muteTiming"), "always");
+  EXPECT_EQ(logged[0].at("zone"), "Mars/Olympus");
+
+  EXPECT_FAILS(Apply(text::Concat(timing("always", "Mars/Elysium"), WebhookReceiver)),
+               HasSubstr("unknown time zone Mars/Elysium"));
+  EXPECT_OK(Apply(text::Concat(timing("renamed", "Mars/Olympus"), WebhookReceiver)));
+}
+
 /// While a notification is under way, the next configuration can't know its outcome, so its group has to wait.
 TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurationChanges) {
   tasks::Queue<std::string> requests{10};

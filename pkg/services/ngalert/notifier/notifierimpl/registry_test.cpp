@@ -54,6 +54,22 @@ TEST_P(RegistryTest, ARestartRepeatsNoNotificationAndKeepsSilences) {
   EXPECT_EQ(NextCall(), "resolved A");
 }
 
+TEST_P(RegistryTest, ARestartNeedsNoRoomOnTheDisk) {
+  ASSERT_OK(ApplyWebhook());
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  EXPECT_EQ(NextCall(), "firing A");
+  Stop();
+  ASSERT_OK(os::MakeDirectories(DataOf(1, NotificationLogFilename)));  // No file can be written in its place.
+
+  Start();
+  EXPECT_THAT(Log.Find("error writing file"), testing::SizeIs(1));
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  ASSERT_OK(Put({{"alertname", "B"}}));
+  EXPECT_EQ(NextCall(), "firing B");
+  ASSERT_OK(Put({{"alertname", "A"}}, false));
+  EXPECT_EQ(NextCall(), "resolved A");
+}
+
 TEST_P(RegistryTest, RunBeginsWithTheLatestStoredConfiguration) {
   ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
       ctx,
@@ -114,6 +130,13 @@ TEST_P(RegistryTest, SecretsStayWithoutBeingShown) {
   EXPECT_EQ(Shown(), before);
   const definitions::GettableStatus status = Own().GetStatus();
   EXPECT_THAT(status.Config.Receivers[0].ZephrinManagedReceivers[0].SecureSettings, IsEmpty());
+
+  // A contact point without a uid is a new one, even if one without a uid is stored.
+  ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
+      ctx, {.AlertmanagerConfiguration = text::ReplaceAll(Stored(), uid, ""), .ConfigurationVersion = "v1", .OrgID = 1},
+      {}));
+  ASSERT_OK(Apply(text::Format(Format, "", "")));
+  EXPECT_THAT(Shown(), HasSubstr(R"("secureFields":{})"));
 }
 
 TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {

@@ -58,6 +58,59 @@ Result<> MergeProvenance(const Context& ctx, store::ProvisioningStore& provenanc
   return {};
 }
 
+using ContactPoints = std::map<std::string, const definitions::PostableZephrinReceiver*>;
+
+/// A secure setting that a posted contact point leaves out, as it is stored.
+struct KeptSecret {
+  definitions::PostableZephrinReceiver& ContactPoint;
+  std::string Name;
+  std::string Value;
+};
+
+std::vector<KeptSecret> KeptSecrets(const ContactPoints& stored,
+                                    std::vector<definitions::PostableApiReceiver>& posted) {
+  std::vector<KeptSecret> kept;
+  for (definitions::PostableApiReceiver& receiver : posted) {
+    for (definitions::PostableZephrinReceiver& contactPoint : receiver.ZephrinManagedReceivers) {
+      // A contact point without a uid is new, though that of the default configuration has none either.
+      const auto found = contactPoint.UID.empty() ? stored.end() : stored.find(contactPoint.UID);
+      if (found == stored.end()) {
+        continue;
+      }
+      for (const auto& [name, value] : found->second->SecureSettings) {
+        if (!contactPoint.SecureSettings.contains(name)) {
+          kept.push_back({contactPoint, name, value});
+        }
+      }
+    }
+  }
+  return kept;
+}
+
+/// Whether a contact point, ready for the database, is stored with the same settings.
+bool Has(const ContactPoints& stored, const definitions::PostableZephrinReceiver& contactPoint) {
+  const auto found = stored.find(contactPoint.UID);
+  return found != stored.end() && found->second->Type == contactPoint.Type &&
+         found->second->Settings == contactPoint.Settings &&
+         found->second->SecureSettings == contactPoint.SecureSettings;
+}
+
+/// Refuses time zones that this machine doesn't know, unless the replaced configuration has them, too.
+Result<> CheckZones(const definitions::Config& replaced, const definitions::Config& posted) {
+  std::set<std::string> present;
+  for (const alertmanager::config::MuteTimeInterval& timing : replaced.MuteTimeIntervals) {
+    present.merge(timing.UnknownZones());
+  }
+  for (const alertmanager::config::MuteTimeInterval& timing : posted.MuteTimeIntervals) {
+    for (const std::string& zone : timing.UnknownZones()) {
+      if (!present.contains(zone)) {
+        return errors::Format("mute time interval %q: unknown time zone %s", timing.Name, zone);
+      }
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<definitions::GettableUserConfig> Registry::GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) {
@@ -100,16 +153,28 @@ Result<> Registry::TryToApply(const Context& ctx, int64_t orgID, definitions::Po
       return current.Err();
     }
   }
+  const definitions::PostableUserConfig stored =
+      replaced ? Load(replaced->AlertmanagerConfiguration).Or({}) : definitions::PostableUserConfig();
+  TRY_OR(CheckZones(stored.AlertmanagerConfig, config.AlertmanagerConfig),
+         errors::Of(AlertmanagerConfigRejectedError{error}));
+
+  const ContactPoints storedContactPoints = stored.GetZephrinReceiverMap();
+  std::vector<KeptSecret> kept = KeptSecrets(storedContactPoints, config.AlertmanagerConfig.Receivers);
   TRY(crypto.LoadSecureSettings(ctx, orgID, config.AlertmanagerConfig.Receivers));
   TRY_OR(config.ProcessConfig(
              ctx, [this](const Context& task, std::string_view value) { return crypto.Encrypt(task, value); }),
          errors::Format("failed to post process Alertmanager configuration: %w", error));
+  // Decrypted and encrypted again under a wrong secret key, they would be lost for good.
+  for (KeptSecret& secret : kept) {
+    secret.ContactPoint.SecureSettings[secret.Name] = std::move(secret.Value);
+  }
+  const auto isStored = [&](const auto& contactPoint) { return Has(storedContactPoints, contactPoint); };
   const std::shared_ptr<OrgAlertmanager> alertmanager = Find(orgID);
   if (alertmanager == nullptr) {
     return ErrOrgAlertmanagerMissing;
   }
   if (const Result<> applied =
-          alertmanager->SaveAndApplyConfig(ctx, std::move(config), replaced ? replaced->ConfigurationHash : "");
+          alertmanager->SaveAndApplyConfig(ctx, config, replaced ? replaced->ConfigurationHash : "", isStored);
       !applied) {
     logger.Error("unable to save and apply alertmanager configuration", "err", applied.Err());
     return errors::Of(AlertmanagerConfigRejectedError{applied.Err()});
