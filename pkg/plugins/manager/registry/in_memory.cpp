@@ -1,5 +1,7 @@
 #include "pkg/plugins/manager/registry/in_memory.h"
 
+#include "base/tasks/wait.h"
+
 namespace lumeris::plugins::registry {
 
 PluginRecord InMemory::Plugin(std::string_view id) const {
@@ -35,6 +37,42 @@ Result<> InMemory::Remove(std::string_view id) {
   }
   store.erase(found);
   return {};
+}
+
+void InMemory::BeginReplacement(std::string_view id, Instant deadline) {
+  const std::lock_guard lock(replacementsMutex);
+  replacements[std::string(id)].Deadline = deadline;
+}
+
+void InMemory::EndReplacement(std::string_view id) {
+  const std::lock_guard lock(replacementsMutex);
+  Replacement& replacement = replacements[std::string(id)];
+  ++replacement.Ended;
+  replacement.Deadline.reset();
+  replacementEnded.notify_all();
+}
+
+int64_t InMemory::EndedReplacements(std::string_view id) const {
+  const std::lock_guard lock(replacementsMutex);
+  const auto found = replacements.find(id);
+  return found != replacements.end() ? found->second.Ended : 0;
+}
+
+Result<bool> InMemory::AwaitReplacement(const Context& ctx, std::string_view id, int64_t before) const {
+  std::unique_lock lock(replacementsMutex);
+  const auto found = replacements.find(id);
+  if (found == replacements.end()) {
+    return false;
+  }
+  const Replacement& replacement = found->second;
+  const auto hasEnded = [&] { return replacement.Ended != before; };
+  if (replacement.Deadline) {
+    const CancelScope limited = ctx.WithDeadline(*replacement.Deadline);
+    if (!tasks::WaitUntil(limited, lock, replacementEnded, hasEnded)) {
+      TRY(ctx.Check());
+    }
+  }
+  return hasEnded();
 }
 
 }  // namespace lumeris::plugins::registry
