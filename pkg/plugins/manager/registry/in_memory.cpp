@@ -41,15 +41,16 @@ Result<> InMemory::Remove(std::string_view id) {
 
 void InMemory::BeginReplacement(std::string_view id, Instant deadline) {
   const std::lock_guard lock(replacementsMutex);
-  replacements[std::string(id)].Deadline = deadline;
+  replacements[std::string(id)].UnderWay = Context().WithDeadline(deadline);
 }
 
 void InMemory::EndReplacement(std::string_view id) {
-  const std::lock_guard lock(replacementsMutex);
+  std::unique_lock lock(replacementsMutex);
   Replacement& replacement = replacements[std::string(id)];
   ++replacement.Ended;
-  replacement.Deadline.reset();
-  replacementEnded.notify_all();
+  // Every query takes the lock, and this wakes all who wait.
+  lock.unlock();
+  replacement.UnderWay.Cancel();
 }
 
 int64_t InMemory::EndedReplacements(std::string_view id) const {
@@ -59,20 +60,20 @@ int64_t InMemory::EndedReplacements(std::string_view id) const {
 }
 
 Result<bool> InMemory::AwaitReplacement(const Context& ctx, std::string_view id, int64_t before) const {
-  std::unique_lock lock(replacementsMutex);
-  const auto found = replacements.find(id);
-  if (found == replacements.end()) {
-    return false;
-  }
-  const Replacement& replacement = found->second;
-  const auto hasEnded = [&] { return replacement.Ended != before; };
-  if (replacement.Deadline) {
-    const CancelScope limited = ctx.WithDeadline(*replacement.Deadline);
-    if (!tasks::WaitUntil(limited, lock, replacementEnded, hasEnded)) {
-      TRY(ctx.Check());
+  Context underWay;
+  {
+    const std::lock_guard lock(replacementsMutex);
+    const auto found = replacements.find(id);
+    if (found == replacements.end()) {
+      return false;
     }
+    underWay = found->second.UnderWay;
   }
-  return hasEnded();
+  const CancelScope waiting = ctx.WithCancel();
+  const Subscription end = underWay.OnDone([&] { waiting.Cancel(); });
+  std::ignore = tasks::WaitForEnd(waiting);
+  TRY(ctx.Check());
+  return EndedReplacements(id) != before;
 }
 
 }  // namespace lumeris::plugins::registry

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <map>
 #include <memory>
 #include <shared_mutex>
@@ -44,14 +43,13 @@ class InMemory {
  private:
   struct Replacement {
     int64_t Ended = 0;
-    std::optional<Instant> Deadline;  ///< Of the one that is under way.
+    CancelScope UnderWay;  ///< Ends with the last one, or at its deadline.
   };
 
   mutable std::shared_mutex mutex;
   std::map<std::string, PluginRecord, std::less<>> store;
 
   mutable std::mutex replacementsMutex;
-  mutable std::condition_variable replacementEnded;
   std::map<std::string, Replacement, std::less<>> replacements;  ///< Entries stay.
 };
 

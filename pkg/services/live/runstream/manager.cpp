@@ -207,7 +207,7 @@ void Manager::Run(const StreamPtr& stream, const Context& ctx) {
   }
 }
 
-/// With fresh settings, unless those of the request are.
+/// Reads the settings in the stream's request anew first, unless they are fresh.
 Result<plugins::PluginPtr> Manager::FindPlugin(Stream& stream, const Context& ctx) {
   const StreamRequest& request = stream.Request;
   const std::string pluginID = request.PluginContext.PluginID;
