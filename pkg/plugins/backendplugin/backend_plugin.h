@@ -27,7 +27,9 @@ class Plugin : public plugins::Client {
   /// Whether the server starts it with the plug-in. Otherwise whoever needs it does.
   virtual bool IsManaged() const = 0;
 
+  /// False also for one that couldn't be started at all, since starting it again would not help.
   virtual bool Exited() const = 0;
+  virtual bool IsRunning() const { return !Exited(); }
 
   /// From then on the plug-in counts as absent, and nothing starts it again.
   virtual Result<> Decommission() = 0;

@@ -1,12 +1,71 @@
 #include "pkg/plugins/manager/installer.h"
 
+#include <set>
+
 #include "base/http/server.h"
 #include "base/os/file.h"
+#include "base/tasks/clock.h"
 #include "base/text/format.h"
 #include "pkg/plugins/manager/loader/loader.h"
 #include "pkg/plugins/repo/repo.h"
 
 namespace lumeris::plugins::manager {
+namespace {
+
+/// For how long queries wait for a new version. One that doesn't say where it listens takes a minute to fail, and one
+/// that asks this server for its own data while it starts would wait for itself.
+constexpr Duration LongestWait = 10s;
+
+}  // namespace
+
+/// The time in which versions of a plug-in change places. It ends when one of them runs again.
+class PluginInstaller::Replacement {
+ public:
+  Replacement(registry::InMemory& pluginRegistry, const registry::PluginRecord& replaced)
+      : pluginRegistry(pluginRegistry), pluginID(replaced->ID) {
+    Include(replaced);
+  }
+  Replacement(const Replacement&) = delete;
+  Replacement& operator=(const Replacement&) = delete;
+  ~Replacement() {
+    for (const std::string& id : ids) {
+      pluginRegistry.EndReplacement(id);
+    }
+  }
+
+  /// To be called before a plug-in is stopped with all that came with it.
+  void Include(const registry::PluginRecord& plugin) {
+    if (pluginRegistry.Plugin(plugin->ID) == plugin && ids.insert(plugin->ID).second) {
+      pluginRegistry.BeginReplacement(plugin->ID, tasks::DeadlineAfter(LongestWait));
+      if (process::Manager::Manages(*plugin) && plugin->Client()->IsRunning()) {
+        running.push_back(plugin->ID);
+      }
+    }
+    for (const registry::PluginRecord& child : plugin->Children) {
+      Include(child);
+    }
+  }
+
+  /// Fails unless the new version is loaded, and runs as far as the old one did.
+  Result<> Check(std::string_view version) const {
+    if (!pluginRegistry.Plugin(pluginID)) {
+      return errors::Format("version %s of plugin %s can't be loaded", version, pluginID);
+    }
+    for (const std::string& id : running) {
+      const registry::PluginRecord successor = pluginRegistry.Plugin(id);
+      if (successor && process::Manager::Manages(*successor) && !successor->Client()->IsRunning()) {
+        return errors::Format("version %s of plugin %s can't be started", successor->Info.Version, id);
+      }
+    }
+    return {};
+  }
+
+ private:
+  registry::InMemory& pluginRegistry;
+  const std::string pluginID;
+  std::set<std::string> ids;
+  std::vector<std::string> running;  ///< Those of the ids whose back ends ran.
+};
 
 Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std::string_view version,
                               const CompatOpts& options) {
@@ -22,9 +81,11 @@ Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std
   TRY(CheckUnoccupied(pluginID, installed.get()));
   const zip::Archive archive = TRY(installed ? FetchUpdate(detached, *installed, version, options)
                                              : pluginRepo.GetPluginArchive(detached, pluginID, version, options));
+  std::optional<Replacement> replacement;
   const auto load = [&](const storage::ExtractedPluginArchive& extracted) {
     Extracted dependencies;
-    const Result<> loaded = LoadWithDependencies(detached, extracted, installed.get(), options, dependencies);
+    const Result<> loaded =
+        LoadWithDependencies(detached, extracted, replacement ? &*replacement : nullptr, options, dependencies);
     if (!loaded) {
       for (const storage::ExtractedPluginArchive& each : dependencies) {
         pluginStorage.Discard(each);
@@ -37,6 +98,7 @@ Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std
   }
 
   TRY(pluginStorage.CheckRemovable(pluginID));
+  replacement.emplace(pluginRegistry, installed);
   Result<> updated = pluginLoader.Stop(installed);
   if (updated) {
     updated = pluginStorage.Add(pluginID, archive, installed->PluginDir, load).Status();
@@ -45,6 +107,7 @@ Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std
     // What came with another plug-in is loaded only together with that.
     const registry::PluginRecord parent = installed->Parent.lock();
     const registry::PluginRecord& root = parent ? parent : installed;
+    replacement->Include(root);
     pluginLoader.Stop(root).Ignore();
     Load(detached, {root->PluginDir}).Ignore();
   }
@@ -81,7 +144,7 @@ Result<> PluginInstaller::CheckUnoccupied(std::string_view pluginID, const Plugi
 }
 
 Result<> PluginInstaller::LoadWithDependencies(const Context& ctx, const storage::ExtractedPluginArchive& extracted,
-                                               const Plugin* replaced, const CompatOpts& options,
+                                               const Replacement* replacement, const CompatOpts& options,
                                                Extracted& dependencies) const {
   std::vector<std::string> paths{extracted.Path};
   for (const Dependency& dependency : extracted.Dependencies) {
@@ -99,13 +162,13 @@ Result<> PluginInstaller::LoadWithDependencies(const Context& ctx, const storage
   }
 
   const auto loaded = TRY(Load(ctx, paths));
-  if (replaced != nullptr && !pluginRegistry.Plugin(replaced->ID)) {
+  const Result<> accepted = replacement != nullptr ? replacement->Check(extracted.Version) : Result<>();
+  if (!accepted) {
     for (const registry::PluginRecord& plugin : loaded) {
       TRY(pluginLoader.Stop(plugin));
     }
-    return errors::Format("version %s of plugin %s can't be loaded", extracted.Version, replaced->ID);
   }
-  return {};
+  return accepted;
 }
 
 Result<std::vector<std::shared_ptr<Plugin>>> PluginInstaller::Load(const Context& ctx,

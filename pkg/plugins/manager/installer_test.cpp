@@ -8,10 +8,15 @@
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/infra/tracing/testkit/recording_tracer.h"
+#include "pkg/plugins/backendplugin/errors.h"
+#include "pkg/plugins/backendplugin/grpcplugin/grpc_plugin.h"
+#include "pkg/plugins/manager/client/client.h"
 #include "pkg/plugins/manager/loader/loader.h"
 #include "pkg/plugins/repo/repo.h"
 #include "pkg/plugins/repo/testkit/repository.h"
 #include "pkg/plugins/testkit/back_end.h"
+#include "pkg/plugins/testkit/on_wait.h"
 
 namespace lumeris::plugins::manager {
 namespace {
@@ -29,26 +34,48 @@ Result<signature::Signature> SignatureOf(const Plugin& plugin) {
                                                          : SignatureUnsigned};
 }
 
-/// What a server has for its plug-ins.
+/// What a server has for its plug-ins. A version that is a path is run as that program.
 struct Server {
   Server(const std::string& plugins, const repo::Manager& repository)
       : Storage(plugins, log::New("loader.fs")), Installer(repository, Storage, Registry, Loader) {
     MUST(Loader.Load({}, ClassExternal, {plugins}));
   }
 
-  Result<> Install(std::string_view id) { return Installer.Add({}, id, "", {"9.1", "linux", "amd64"}); }
+  Result<> Install(std::string_view id) {
+    Replaceable = Running();
+    return Installer.Add({}, id, "", {"9.1", "linux", "amd64"});
+  }
 
   /// The versions that run, by id.
   State Running() const {
     State versions;
     for (const auto& plugin : Registry.Plugins()) {
-      if (!plugin->Client()->Exited() && !plugin->IsDecommissioned()) {
+      if (plugin->Client()->IsRunning() && !plugin->IsDecommissioned()) {
         versions[plugin->ID] = plugin->Info.Version;
       }
     }
     return versions;
   }
 
+  Result<std::shared_ptr<backendplugin::Plugin>> NewBackEnd(const std::string& id) {
+    auto backEnd = std::make_shared<plugins::testkit::BackEnd>();
+    // While its versions change places, queries wait.
+    const auto query = [this, id, made = backEnd.get()] {
+      if (Replaceable.contains(id)) {
+        made->Failure = backendplugin::PluginUnavailableError;
+        const CancelScope call = Context().WithCancel();
+        const plugins::testkit::OnWait leave([&] { call.Cancel(); });
+        EXPECT_FAILS(Client.QueryData(call, {.PluginContext = {.PluginID = id}}), ErrCanceled) << id;
+        made->Failure.reset();
+      }
+    };
+    backEnd->OnStart = query;
+    backEnd->OnStop = query;
+    return std::shared_ptr<backendplugin::Plugin>(std::move(backEnd));
+  }
+
+  State Replaceable;  ///< What ran before the last installation.
+  tracing::testkit::RecordingTracer Tracer;
   prom::Registry MetricsRegistry;
   metrics::Catalogue Metrics{MetricsRegistry};
   config::Cfg Cfg;
@@ -57,20 +84,22 @@ struct Server {
   storage::FS Storage;
   loader::Loader Loader{{.Cfg = Cfg,
                          .Registry = Registry,
-                         .BackEnds = [](const auto& plugin) -> backendplugin::PluginFactoryFunc {
-                           if (plugin->Info.Version == "unknown") {
+                         .BackEnds = [this](const auto& plugin) -> backendplugin::PluginFactoryFunc {
+                           const std::string& version = plugin->Info.Version;
+                           if (version == "unknown") {
                              return nullptr;
                            }
-                           return [](auto&&...) {
-                             return Result<std::shared_ptr<backendplugin::Plugin>>(
-                                 std::make_shared<plugins::testkit::BackEnd>());
-                           };
+                           if (version.starts_with('/')) {
+                             return grpcplugin::NewFactory({.ExecutablePath = version}, Tracer);
+                           }
+                           return [this](const std::string& id, auto&&...) { return NewBackEnd(id); };
                          },
                          .Signatures = SignatureOf,
                          .Processes = Processes,
                          .Storage = Storage,
                          .Metrics = Metrics}};
   PluginInstaller Installer;
+  client::Service Client{Registry, Cfg, MetricsRegistry, tasks::Clock::System()};
 };
 
 std::string Manifest(const std::string& id, const std::string& version, const std::string& dependencies = "") {
@@ -116,6 +145,8 @@ TEST_F(PluginInstallerTest, AFailedUpdateLeavesTheOldVersionRunning) {
       {{{"top/plugin.json", Manifest("acme", "2", helper)}, {"top/forged", ""}},
        "version 2 of plugin acme can't be loaded"},
       {{{"top/plugin.json", Manifest("other", "2")}, {"top/signed", ""}}, "version 2 of plugin acme can't be loaded"},
+      {{{"top/plugin.json", Manifest("acme", "/missing")}, {"top/signed", ""}},
+       "version /missing of plugin acme can't be started"},
   };
   for (const auto& [archive, error] : failures) {
     offered.Offer("acme", "2", archive);
@@ -151,6 +182,27 @@ TEST_F(PluginInstallerTest, AnUpdateLeavesNothingBehind) {
     EXPECT_EQ(Files(), (State{{"acme", ""}, {"acme/plugin.json", manifest}, {"acme/signed", ""}})) << place;
     EXPECT_EQ(server.Running(), (State{{"acme", "2"}})) << place;
   }
+}
+
+TEST_F(PluginInstallerTest, ABrokenVersionReplacesOnlyABrokenOne) {
+  std::filesystem::create_directories(plugins);
+  Server server(plugins, repository);
+  int number = 0;
+  const auto install = [&](const std::string& version, const std::string& inner) {
+    offered.Offer("acme", std::to_string(++number),
+                  {{"top/plugin.json", Manifest("acme", version)},
+                   {"top/inner/plugin.json", Manifest("inner", inner)},
+                   {"top/signed", ""}});
+    return server.Install("acme");
+  };
+  EXPECT_OK(install("/bin/true", "a"));
+  EXPECT_OK(install("/missing", "b"));
+  EXPECT_EQ(server.Running(), (State{{"inner", "b"}}));
+  EXPECT_FAILS(install("c", "/bin/true"), std::string("version /bin/true of plugin inner can't be started"));
+  EXPECT_EQ(server.Running(), (State{{"inner", "b"}}));
+  EXPECT_OK(install("d", "d"));
+  EXPECT_FAILS(install("/bin/true", "e"), std::string("version /bin/true of plugin acme can't be started"));
+  EXPECT_EQ(server.Running(), (State{{"acme", "d"}, {"inner", "d"}}));
 }
 
 TEST_F(PluginInstallerTest, AfterACrashOneWholeVersionIsThere) {

@@ -22,6 +22,8 @@ class BackEnd final : public backendplugin::Plugin {
 
   std::vector<std::string> Environment;
   std::function<void()> OnStart = [] {};
+  std::function<void()> OnStop = [] {};
+  std::function<void()> OnQuery = [] {};
   int Starts = 0;
   int Stops = 0;
   bool Decommissioned = false;
@@ -36,6 +38,7 @@ class BackEnd final : public backendplugin::Plugin {
     return Outcome();
   }
   Result<> Stop(const Context&) override {
+    OnStop();
     ++Stops;
     return Outcome();
   }
@@ -49,6 +52,7 @@ class BackEnd final : public backendplugin::Plugin {
   bool IsDecommissioned() const override { return Decommissioned; }
 
   Result<backend::QueryDataResponse> QueryData(const Context&, const backend::QueryDataRequest&) override {
+    OnQuery();
     return Answer(Response);
   }
   Result<> CallResource(const Context&, const backend::CallResourceRequest& request,

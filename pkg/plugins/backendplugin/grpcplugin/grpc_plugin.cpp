@@ -72,6 +72,7 @@ class GRPCPlugin final : public backendplugin::Plugin {
   Result<> Stop(const Context& ctx) override;
   Result<bool> Restart(const Context& ctx) override;
   bool Exited() const override;
+  bool IsRunning() const override;
 
   Result<> Decommission() override {
     inUse.Cancel();
@@ -192,6 +193,11 @@ void GRPCPlugin::StopCurrent() {
 bool GRPCPlugin::Exited() const {
   const std::lock_guard held(mutex);
   return process ? process->HasEnded() : !cannotStart;
+}
+
+bool GRPCPlugin::IsRunning() const {
+  const std::lock_guard held(mutex);
+  return process && !process->HasEnded();
 }
 
 template <class Handler, class Answer, class Request, class... Sender>

@@ -87,8 +87,20 @@ void Service::Report(const Context& ctx, const backend::PluginContext& caller, s
   logger.Write(log::Level::Info, "Plugin Request Completed", pairs);
 }
 
+Result<backend::QueryDataResponse> Service::QueryThroughReplacements(const Context& ctx,
+                                                                     const backend::QueryDataRequest& request) const {
+  const std::string& pluginID = request.PluginContext.PluginID;
+  while (true) {
+    const int64_t before = pluginRegistry.EndedReplacements(pluginID);
+    Result<backend::QueryDataResponse> answer = Call(&Client::QueryData, "queryData", ctx, request);
+    if (answer || !TRY(pluginRegistry.AwaitReplacement(ctx, pluginID, before))) {
+      return answer;
+    }
+  }
+}
+
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
-  Result<backend::QueryDataResponse> answer = Call(&Client::QueryData, "queryData", ctx, request);
+  Result<backend::QueryDataResponse> answer = QueryThroughReplacements(ctx, request);
   if (!answer) {
     const Error& error = answer.Err();
     if (error.Is(PluginNotRegisteredError)) {

@@ -18,6 +18,8 @@ namespace lumeris::plugins::client {
 /// Asks the back end of the plug-in that a request names. `PluginNotRegisteredError` when there is none, or it is about
 /// to go.
 ///
+/// A query that fails while its plug-in is being replaced waits for the other version, and is made again.
+///
 /// Failures of `QueryData` are those of plugins/errors.h for API clients, and keep the back end's own as their cause.
 /// `CheckHealth` turns any that it can't name into `HealthCheckFailedError`.
 class Service final : public Client {
@@ -40,6 +42,9 @@ class Service final : public Client {
                                                            const backend::SubscribeStreamRequest& request) override;
 
  private:
+  Result<backend::QueryDataResponse> QueryThroughReplacements(const Context& ctx,
+                                                              const backend::QueryDataRequest& request) const;
+
   /// Makes the call, and measures it if it has an `endpoint`.
   template <class Handler, class Answer, class Request, class... Sender>
   Answer Call(Answer (Handler::*operation)(const Context&, const Request&, Sender&...), std::string_view endpoint,

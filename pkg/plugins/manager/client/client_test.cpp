@@ -6,6 +6,7 @@
 #include "pkg/plugins/backendplugin/errors.h"
 #include "pkg/plugins/config/config.h"
 #include "pkg/plugins/testkit/back_end.h"
+#include "pkg/plugins/testkit/on_wait.h"
 #include "plugin-sdk/data/frame.h"
 
 namespace lumeris::plugins::client {
@@ -121,6 +122,54 @@ TEST_F(PluginClientTest, APluginThatGoesIsAbsent) {
     EXPECT_FAILS(status, PluginNotRegisteredError);
   }
   EXPECT_EQ(Measured().size(), 8);
+}
+
+TEST_F(PluginClientTest, QueriesAreAskedAgainAfterAnUpdate) {
+  int waits = 0;
+  const CancelScope call = ctx.WithCancel();
+  std::function<void()> whenWaiting;
+  const plugins::testkit::OnWait observer([&] {
+    ++waits;
+    whenWaiting();
+  });
+  const auto query = [&] { return client.QueryData(call, {.PluginContext = To("source")}); };
+
+  // The next update breaks off the second attempt.
+  backEnd->Failure = PluginUnavailableError;
+  registry.BeginReplacement("source", Never);
+  whenWaiting = [&] {
+    registry.EndReplacement("source");
+    if (waits == 1) {
+      registry.BeginReplacement("source", Never);
+    } else {
+      backEnd->Failure.reset();
+    }
+  };
+  EXPECT_OK(query());
+  EXPECT_EQ(waits, 2);
+
+  // The update has ended before the failure is known.
+  registry.BeginReplacement("source", Never);
+  backEnd->OnQuery = [&] {
+    backEnd->Failure = PluginUnavailableError;
+    backEnd->OnQuery = [&] { backEnd->Failure.reset(); };
+    registry.EndReplacement("source");
+  };
+  EXPECT_OK(query());
+  EXPECT_EQ(waits, 2);
+
+  // Nobody waits without need, or for too long.
+  backEnd->OnQuery = [] {};
+  backEnd->Failure = PluginUnavailableError;
+  EXPECT_FAILS(query(), PluginUnavailableError);
+  registry.BeginReplacement("source", Instant());
+  EXPECT_FAILS(query(), PluginUnavailableError);
+  registry.BeginReplacement("panel", Never);
+  EXPECT_FAILS(query(), PluginUnavailableError);
+  EXPECT_EQ(waits, 2);
+  registry.BeginReplacement("source", Never);
+  whenWaiting = [&] { call.Cancel(); };
+  EXPECT_FAILS(query(), ErrCanceled);
 }
 
 TEST_F(PluginClientTest, FramesAreNamedAfterTheirQuery) {

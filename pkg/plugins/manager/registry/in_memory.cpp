@@ -1,5 +1,7 @@
 #include "pkg/plugins/manager/registry/in_memory.h"
 
+#include "base/tasks/wait.h"
+
 namespace lumeris::plugins::registry {
 
 PluginRecord InMemory::Plugin(std::string_view id) const {
@@ -35,6 +37,43 @@ Result<> InMemory::Remove(std::string_view id) {
   }
   store.erase(found);
   return {};
+}
+
+void InMemory::BeginReplacement(std::string_view id, Instant deadline) {
+  const std::lock_guard lock(replacementsMutex);
+  replacements[std::string(id)].UnderWay = Context().WithDeadline(deadline);
+}
+
+void InMemory::EndReplacement(std::string_view id) {
+  std::unique_lock lock(replacementsMutex);
+  Replacement& replacement = replacements[std::string(id)];
+  ++replacement.Ended;
+  // Every query takes the lock, and this wakes all who wait.
+  lock.unlock();
+  replacement.UnderWay.Cancel();
+}
+
+int64_t InMemory::EndedReplacements(std::string_view id) const {
+  const std::lock_guard lock(replacementsMutex);
+  const auto found = replacements.find(id);
+  return found != replacements.end() ? found->second.Ended : 0;
+}
+
+Result<bool> InMemory::AwaitReplacement(const Context& ctx, std::string_view id, int64_t before) const {
+  Context underWay;
+  {
+    const std::lock_guard lock(replacementsMutex);
+    const auto found = replacements.find(id);
+    if (found == replacements.end()) {
+      return false;
+    }
+    underWay = found->second.UnderWay;
+  }
+  const CancelScope waiting = ctx.WithCancel();
+  const Subscription end = underWay.OnDone([&] { waiting.Cancel(); });
+  std::ignore = tasks::WaitForEnd(waiting);
+  TRY(ctx.Check());
+  return EndedReplacements(id) != before;
 }
 
 }  // namespace lumeris::plugins::registry

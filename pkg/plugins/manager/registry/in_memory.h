@@ -28,9 +28,29 @@ class InMemory {
   /// Fails when there is none.
   Result<> Remove(std::string_view id);
 
+  /// The first comes before the plug-in's version is stopped, the second when a version runs again. Nobody waits for
+  /// that beyond `deadline`.
+  void BeginReplacement(std::string_view id, Instant deadline);
+  void EndReplacement(std::string_view id);
+
+  /// How many replacements of the plug-in have ended.
+  int64_t EndedReplacements(std::string_view id) const;
+
+  /// For a call that has failed: waits while the plug-in is being replaced. Returns whether a replacement has ended
+  /// since `EndedReplacements` returned `before`, so that asking again may help. Fails when the context ends first.
+  Result<bool> AwaitReplacement(const Context& ctx, std::string_view id, int64_t before) const;
+
  private:
+  struct Replacement {
+    int64_t Ended = 0;
+    CancelScope UnderWay;  ///< Ends with the last one, or at its deadline.
+  };
+
   mutable std::shared_mutex mutex;
   std::map<std::string, PluginRecord, std::less<>> store;
+
+  mutable std::mutex replacementsMutex;
+  std::map<std::string, Replacement, std::less<>> replacements;  ///< Entries stay.
 };
 
 }  // namespace lumeris::plugins::registry

@@ -21,8 +21,9 @@ constexpr Duration DataSourceCheckInterval = 60s;
 constexpr Duration ShortCall = 100ms;
 constexpr Duration LongestDelay = 5s;
 
-/// There is nothing that the stream could be run from any more.
-constexpr errors::Named ErrGone{"the stream's plug-in or data source is gone"};
+constexpr errors::Named ErrDataSourceGone{"the stream's data source is gone"};
+/// It is back after an update, or when it is installed again.
+constexpr errors::Named ErrNoPlugin{"the stream's plug-in isn't there"};
 
 Duration DelayAfter(int failures) {
   constexpr int EnoughForTheLongest = 6;
@@ -175,8 +176,13 @@ void Manager::ScheduleNextCheck() {
 }
 
 void Manager::Run(const StreamPtr& stream, const Context& ctx) {
-  const Instant start = services.Clock.Monotonic();
-  const Result<> outcome = errors::Guard([&] { return Call(*stream, ctx); });
+  // The look-up before the call doesn't count, or a slow database would be asked again without a pause.
+  std::optional<Instant> called;
+  const Result<> outcome = errors::Guard([&]() -> Result<> {
+    const plugins::PluginPtr plugin = TRY(FindPlugin(*stream, ctx));
+    called = services.Clock.Monotonic();
+    return Call(*plugin, stream->Request, ctx);
+  });
   const std::string& path = stream->Request.Path;
 
   const Lock lock(mutex);
@@ -189,38 +195,49 @@ void Manager::Run(const StreamPtr& stream, const Context& ctx) {
   } else if (outcome) {
     logger.Debug("Stream finished without error, stopping it", "path", path);
     Stop(stream);
-  } else if (outcome.Is(ErrGone)) {
+  } else if (outcome.Is(ErrDataSourceGone)) {
     logger.Info("No plugin context found, stopping stream", "path", path);
     Stop(stream);
+  } else if (outcome.Is(ErrNoPlugin)) {
+    Pause(*stream, 0s);
+    logger.Debug("Plugin not found, looking for it again", "path", path, "wait", stream->Delay);
   } else {
-    Pause(*stream, services.Clock.Since(start));
+    Pause(*stream, called ? services.Clock.Since(*called) : 0s);
     logger.Error("Error running stream, re-establishing", "path", path, "error", outcome.Err(), "wait", stream->Delay);
   }
 }
 
-Result<> Manager::Call(Stream& stream, const Context& ctx) {
+/// Reads the settings in the stream's request anew first, unless they are fresh.
+Result<plugins::PluginPtr> Manager::FindPlugin(Stream& stream, const Context& ctx) {
   const StreamRequest& request = stream.Request;
   const std::string pluginID = request.PluginContext.PluginID;
   if (!stream.HasFreshContext) {
     auto context = services.Contexts.GetPluginContext(ctx, *request.User, pluginID, DataSourceOf(request.PluginContext),
                                                       /*skipCache=*/true);
-    if (context.Is(datasources::DataSourceNotFoundError) || (context && !*context)) {
-      return ErrGone;
+    if (context.Is(datasources::DataSourceNotFoundError)) {
+      return ErrDataSourceGone;
     }
     if (!context) {
       logger.Error("Error getting plugin context", "path", request.Path, "error", context.Err());
       return context.Err();
     }
+    if (!*context) {
+      return ErrNoPlugin;
+    }
     const Lock lock(mutex);
     stream.Request.PluginContext = **std::move(context);
   }
-  const plugins::PluginPtr plugin = services.Plugins.Plugin(ctx, pluginID);
+  plugins::PluginPtr plugin = services.Plugins.Plugin(ctx, pluginID);
   if (!plugin || !plugin->Streams) {
-    return ErrGone;
+    return ErrNoPlugin;
   }
+  return plugin;
+}
+
+Result<> Manager::Call(const plugins::PluginDTO& plugin, const StreamRequest& request, const Context& ctx) const {
   PacketSender packets(ctx, services.Publisher, request.User->OrgID, request.Channel);
   backend::StreamSender sender(packets);
-  return plugin->Streams->RunStream(
+  return plugin.Streams->RunStream(
       ctx, {.PluginContext = request.PluginContext, .Path = request.Path, .Data = request.Data}, sender);
 }
 
@@ -282,12 +299,12 @@ void Manager::CheckDataSource(const Context& ctx, const StreamPtr& stream) {
   if (stream->IsOver) {
     return;
   }
-  if (present.Is(datasources::DataSourceNotFoundError) || (present && !*present)) {
+  if (present.Is(datasources::DataSourceNotFoundError)) {
     logger.Debug("Datasource not found, stop stream", "channel", channel, "path", path);
     Stop(stream);
   } else if (!present) {
     logger.Error("Error getting datasource context", "channel", channel, "path", path, "error", present.Err());
-  } else if ((*present)->DataSourceInstanceSettings->Updated != known.DataSourceInstanceSettings->Updated) {
+  } else if (*present && (*present)->DataSourceInstanceSettings->Updated != known.DataSourceInstanceSettings->Updated) {
     logger.Debug("Datasource changed, re-establish stream", "channel", channel, "path", path);
     Restart(stream);
   }

@@ -18,7 +18,7 @@ namespace lumeris {
 namespace hub { class Node; }
 namespace live { class LocalPublisher; }
 namespace liveplugin { class ContextGetter; }
-namespace plugins { class Store; }
+namespace plugins { class Store; struct PluginDTO; }
 namespace user { struct SignedInUser; }
 }  // namespace lumeris
 // clang-format on
@@ -38,8 +38,9 @@ struct StreamRequest {
 };
 
 /// Runs one stream for each channel of a plug-in that has subscribers on this server. One that fails is begun anew
-/// after a growing pause, and one whose data source has changed at once. A stream ends when it says so itself, with its
-/// data source, or 10 to 15 seconds after its last subscriber has left. Safe to use from any thread.
+/// after a growing pause, also while its plug-in isn't installed, and one whose data source has changed at once. A
+/// stream ends when it says so itself, with its data source, or 10 to 15 seconds after its last subscriber has left.
+/// Safe to use from any thread.
 class Manager {
  public:
   struct Services {
@@ -79,7 +80,8 @@ class Manager {
   void ForDataSource(int64_t orgID, std::string_view uid, Action action);
 
   void Run(const StreamPtr& stream, const Context& ctx);
-  Result<> Call(Stream& stream, const Context& ctx);
+  Result<std::shared_ptr<const plugins::PluginDTO>> FindPlugin(Stream& stream, const Context& ctx);
+  Result<> Call(const plugins::PluginDTO& plugin, const StreamRequest& request, const Context& ctx) const;
 
   void CheckStreams(const Context& ctx);
   void CheckDataSource(const Context& ctx, const StreamPtr& stream);

@@ -42,22 +42,27 @@ class Peer final : public backend::StreamHandler,
     return end && end->empty() ? Result<>() : errors::New(end.Or("canceled"));
   }
 
-  plugins::PluginPtr Plugin(const Context&, std::string_view) const override { return plugin; }
+  plugins::PluginPtr Plugin(const Context&, std::string_view) const override { return IsInstalled ? plugin : nullptr; }
   std::vector<plugins::PluginPtr> Plugins(const Context&, const std::vector<plugins::Type>&) const override {
     return {};
   }
 
   Result<std::optional<backend::PluginContext>> Get(const Context&, std::string_view id,
                                                     const user::SignedInUser& user) override {
+    if (!IsInstalled) {
+      return std::nullopt;
+    }
     return backend::PluginContext{.OrgID = user.OrgID, .PluginID = std::string(id)};
   }
   Result<std::optional<backend::PluginContext>> GetWithDataSource(const Context&, std::string_view id,
                                                                   const user::SignedInUser& user,
                                                                   const datasources::DataSource& source) override {
-    return backend::PluginContext{.OrgID = user.OrgID,
-                                  .PluginID = std::string(id),
-                                  .DataSourceInstanceSettings = backend::DataSourceInstanceSettings{
-                                      .UID = source.Uid, .Updated = Time::FromUnix(source.Id)}};
+    std::optional<backend::PluginContext> context = TRY(Get({}, id, user));
+    if (context) {
+      context->DataSourceInstanceSettings =
+          backend::DataSourceInstanceSettings{.UID = source.Uid, .Updated = Time::FromUnix(source.Id)};
+    }
+    return context;
   }
 
   Result<datasources::DataSourcePtr> GetDatasource(const Context&, int64_t, const user::SignedInUser&, bool) override {
@@ -65,6 +70,9 @@ class Peer final : public backend::StreamHandler,
   }
   Result<datasources::DataSourcePtr> GetDatasourceByUID(const Context&, std::string_view uid, const user::SignedInUser&,
                                                         bool skipCache) override {
+    if (skipCache) {
+      OnLookUp();
+    }
     if (Version == 0) {
       return datasources::DataSourceNotFoundError;
     }
@@ -79,6 +87,8 @@ class Peer final : public backend::StreamHandler,
     return {};
   }
 
+  std::atomic<bool> IsInstalled = true;
+  std::function<void()> OnLookUp = [] {};  ///< Called when a stream that is begun anew looks for its data source.
   std::atomic<int64_t> Version = 1;
   std::atomic<int64_t> Cached = 0;  ///< What the cache still holds, if anything.
   tasks::Queue<std::string> Calls{100};
@@ -103,6 +113,16 @@ class PluginStreams : public testing::Test {
                               .Data = "{}",
                               .User = user,
                               .PluginContext = *MUST(contexts.GetPluginContext(ctx, *user, "p", dataSource, false))}));
+  }
+
+  /// How long the stream pauses after its failure of that number, which is logged with the message.
+  static std::string PauseAfter(const testkit::LogCapture& log, std::string_view message, size_t failure) {
+    const CancelScope limited = ctx.WithTimeout(1min);
+    while (log.Find(message).size() < failure) {
+      MUST(limited.Check());
+      std::this_thread::yield();
+    }
+    return log.Find(message).back().at("wait");
   }
 
   std::string NextCall() { return MUST(peer.Calls.Receive(ctx.WithTimeout(1min))); }
@@ -147,11 +167,7 @@ TEST_F(PluginStreams, AreBegunAnewAfterGrowingPauses) {
   size_t failures = 0;
   const auto fail = [&] {
     peer.Ends.Offer("lost");
-    ++failures;
-    while (log.Find("Error running stream, re-establishing").size() < failures) {
-      std::this_thread::yield();
-    }
-    return log.Find("Error running stream, re-establishing").back().at("wait");
+    return PauseAfter(log, "Error running stream, re-establishing", ++failures);
   };
   for (const Duration pause : {0ms, 200ms, 400ms, 800ms, 1600ms, 3200ms, 5000ms, 5000ms}) {
     EXPECT_EQ(fail(), FormatDuration(pause));
@@ -160,6 +176,37 @@ TEST_F(PluginStreams, AreBegunAnewAfterGrowingPauses) {
   }
   clock.Advance(100ms);  // This one went well for a while.
   EXPECT_EQ(fail(), "0s");
+}
+
+TEST_F(PluginStreams, GoOnWhenTheirPluginIsBack) {
+  const testkit::LogCapture log;
+  hub::testkit::LiveClient client = server.Connect();
+  client.Ask(R"({"id":1,"do":"subscribe","channel":"1/ds/d/a"})");
+  tasks::Queue<bool> lookUps{1};
+  tasks::Queue<bool> answers{1};
+  ASSERT_TRUE(Submit("ds/d/a", "d"));
+  EXPECT_EQ(NextCall(), "path {} 1");
+  peer.OnLookUp = [&] {
+    lookUps.Offer(true);
+    MUST(answers.Receive(ctx));
+  };
+  peer.IsInstalled = false;
+  peer.Ends.Offer("stopped");
+  EXPECT_EQ(PauseAfter(log, "Error running stream, re-establishing", 1), "0s");
+
+  std::vector<Duration> pauses{0ms, 200ms, 400ms, 800ms, 1600ms, 3200ms};
+  pauses.resize(20, 5s);  // The data source is checked meanwhile.
+  for (size_t failure = 1; failure < pauses.size(); ++failure) {
+    clock.Advance(pauses[failure - 1]);
+    MUST(lookUps.Receive(ctx.WithTimeout(1min)));
+    clock.Advance(1s);  // The database is slow.
+    answers.Offer(true);
+    EXPECT_EQ(PauseAfter(log, "Plugin not found, looking for it again", failure), FormatDuration(pauses[failure]));
+  }
+  peer.IsInstalled = true;
+  clock.Advance(5s);
+  answers.Offer(true);
+  EXPECT_EQ(NextCall(), "path {} 1");
 }
 
 TEST_F(PluginStreams, EndSomeTimeAfterTheLastSubscriberHasLeft) {

@@ -40,8 +40,8 @@ struct OutputContext {
   managedstream::Runner& ManagedStreams;
   pipeline::FrameStorage& FrameStorage;
   /// Keeps what is on its way to remote endpoints. Rules are built anew every 20 seconds, and the outputs of the new
-  /// ones go on with the writers of the old ones if they have the same owner, endpoint and settings. A writer that no
-  /// output holds any more sends what it has left; so do all when this ends, which outlives the rules.
+  /// ones go on with the writers of the old ones, also after a change of the password. A writer that no output holds
+  /// any more sends what it has left; so do all when this ends, which outlives the rules.
   pipeline::Writers& Writers;
   std::string Owner;  ///< The organisation and pattern of the rule, such as "1/stream/s/cpu".
   /// Nothing when the organisation has no write configuration of this uid; fails when its password can't be decrypted.

@@ -1,6 +1,9 @@
 #include "pkg/services/live/pipeline/pipelineimpl/components.h"
 
+#include "base/io/io.h"
 #include "base/json/json.h"
+#include "base/json/reader.h"
+#include "base/tasks/queue.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -291,6 +294,50 @@ TEST_F(FrameOutputs, TellOfChanges) {
   EXPECT_EQ(changes(Values({{}, {}, 5})), "old=4 null; new=null 5");
   // The old value has another type, or none.
   EXPECT_EQ(changes(data::NewFrame("f", {data::NewField<std::string>("v", {}, {"x"})})), "old=; new=x");
+}
+
+TEST_F(FrameOutputs, SendWhatWasRefusedUnderTheNewPassword) {
+  tasks::Queue<std::string> received{100};
+  const http::testkit::TestServer store([&](http::ResponseWriter& writer, http::Request& request) {
+    const std::string password = request.BasicAuth()->Password;
+    const json::Value body = MUST(json::Parse(MUST(io::ReadAll(*request.Body))));
+    const auto nameOf = [](const json::Value& stream) { return stream["stream"]["frame"].String(); };
+    received.Offer(text::Concat(password, ": ", text::Join(body["streams"].Items(), " ", nameOf)));
+    writer.WriteHeader(password.starts_with("new") ? http::StatusNoContent : http::StatusUnauthorized);
+  });
+  const auto receiveTwo = [&] {
+    std::vector<std::string> two{MUST(received.Receive(Context().WithTimeout(1min))),
+                                 MUST(received.Receive(Context().WithTimeout(1min)))};
+    std::ranges::sort(two);
+    return two;
+  };
+
+  // The store knows by the password whose data it gets.
+  std::string age = "old";
+  context.FindEndpoint = [&](std::string_view uid) -> Result<std::optional<Endpoint>> {
+    return Endpoint{.URL = store.URL(), .BasicAuth = BasicAuth{.User = "lab", .Password = text::Concat(age, " ", uid)}};
+  };
+  const auto build = [&](std::string_view uid) {
+    const std::string config = text::Format(R"({"type":"zephrinlog","zephrinlog":{"uid":%q}})", uid);
+    return MUST(NewFrameOutputter(Read<FrameOutputterConfig>(config), context));
+  };
+  std::unique_ptr<FrameOutputter> a = build("a");
+  std::unique_ptr<FrameOutputter> b = build("b");
+  const auto write = [&](std::string_view number) {
+    MUST(a->OutputFrame({}, OnChannel, data::NewFrame(text::Concat("a", number))));
+    MUST(b->OutputFrame({}, OnChannel, data::NewFrame(text::Concat("b", number))));
+  };
+  write("1");
+  write("2");
+  server.Clock.Advance(15s);
+  EXPECT_THAT(receiveTwo(), ElementsAre("old a: a1 a2", "old b: b1 b2"));
+
+  age = "new";
+  a = build("a");
+  b = build("b");
+  write("3");
+  server.Clock.Advance(15s);
+  EXPECT_THAT(receiveTwo(), ElementsAre("new a: a1 a2 a3", "new b: b1 b2 b3"));
 }
 
 }  // namespace

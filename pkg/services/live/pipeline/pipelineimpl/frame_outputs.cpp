@@ -306,6 +306,12 @@ class ZephrinLogDataOutput final : public DataOutputter {
   const Writers::WriteLine write;
 };
 
+/// The password doesn't tell writers apart, but it may decide whose data they carry. So each write configuration has
+/// its own, even where several lead to the same URL and user.
+std::string OwnerOf(const OutputContext& context, std::string_view uid) {
+  return text::Concat(context.Owner, " ", uid);
+}
+
 Result<Writers::WriteLine> LogWriterFor(const std::string& uid, const OutputContext& context,
                                         std::string_view passwordFailure) {
   const std::optional<Endpoint> endpoint =
@@ -313,7 +319,7 @@ Result<Writers::WriteLine> LogWriterFor(const std::string& uid, const OutputCont
   if (!endpoint) {
     return errors::Format("unknown zephrinLog backend uid: %s", uid);
   }
-  return context.Writers.ForZephrinLog(context.Owner, *endpoint);
+  return context.Writers.ForZephrinLog(OwnerOf(context, uid), *endpoint);
 }
 
 Result<Writers::WriteSeries> SeriesWriterFor(const RemoteWriteOutputConfig& config, const OutputContext& context) {
@@ -322,7 +328,7 @@ Result<Writers::WriteSeries> SeriesWriterFor(const RemoteWriteOutputConfig& conf
   if (!endpoint) {
     return errors::Format("unknown write config uid: %s", config.UID);
   }
-  return context.Writers.ForRemoteWrite(context.Owner, *endpoint, config.SampleMilliseconds);
+  return context.Writers.ForRemoteWrite(OwnerOf(context, config.UID), *endpoint, config.SampleMilliseconds);
 }
 
 }  // namespace

@@ -45,10 +45,16 @@ template <class Item>
 class Writer {
  public:
   Writer(tasks::Clock& clock, const Endpoint& endpoint, const Protocol& protocol)
-      : clock(clock), endpoint(endpoint), protocol(protocol) {
+      : clock(clock), protocol(protocol), endpoint(endpoint) {
     flushing.WakeAfter(FlushInterval);
   }
   virtual ~Writer() = default;
+
+  /// All that is still to be sent goes there, too.
+  void SendTo(const Endpoint& current) {
+    const std::lock_guard lock(mutex);
+    endpoint = current;
+  }
 
   void Write(std::vector<Item> items) {
     const std::lock_guard lock(mutex);
@@ -163,17 +169,18 @@ class Writer {
 
   /// The status of the answer.
   Result<int> Post(std::string body) const {
+    const Endpoint current = CurrentEndpoint();
     const auto failure = [](std::string_view text, const Error& cause) {
       return errors::New(text::Concat(text, ": ", cause.Text()), cause);
     };
     const size_t length = body.size();
     http::Request request =
-        TRY_OR(http::NewRequest(life, "POST", endpoint.URL, std::move(body)), failure(protocol.CannotConstruct, error));
+        TRY_OR(http::NewRequest(life, "POST", current.URL, std::move(body)), failure(protocol.CannotConstruct, error));
     for (const auto& [name, value] : protocol.Header) {
       request.Header.Set(name, std::string(value));
     }
-    if (endpoint.BasicAuth) {
-      request.SetBasicAuth(endpoint.BasicAuth->User, endpoint.BasicAuth->Password);
+    if (current.BasicAuth) {
+      request.SetBasicAuth(current.BasicAuth->User, current.BasicAuth->Password);
     }
     const std::string url = request.URL.Redacted();
     logger.Debug(protocol.Sending, "url", url, "bodyLength", length);
@@ -185,6 +192,11 @@ class Writer {
     return response.StatusCode;
   }
 
+  Endpoint CurrentEndpoint() const {
+    const std::lock_guard lock(mutex);
+    return endpoint;
+  }
+
   /// With `mutex` held.
   void DropOldest() {
     while (held > MaxHeld) {
@@ -194,11 +206,11 @@ class Writer {
   }
 
   tasks::Clock& clock;
-  const Endpoint endpoint;
   const Protocol& protocol;
   const http::Client client{.Timeout = TimeLimit};
 
-  std::mutex mutex;
+  mutable std::mutex mutex;
+  Endpoint endpoint;
   std::deque<Item> buffer;
   size_t held = 0;
 
@@ -335,13 +347,14 @@ template <class Writer, class... Settings>
 std::shared_ptr<Writer> Writers::Find(const std::string& owner, const Endpoint& endpoint, const Settings&... settings) {
   std::vector<std::string> key{typeid(Writer).name(), owner, endpoint.URL, std::to_string(settings)...};
   if (endpoint.BasicAuth) {
-    key.insert(key.end(), {endpoint.BasicAuth->User, endpoint.BasicAuth->Password});
+    key.push_back(endpoint.BasicAuth->User);
   }
   const std::lock_guard lock(mutex);
   std::erase_if(writers, [](const auto& entry) { return entry.second.expired(); });
   std::weak_ptr<void>& known = writers[std::move(key)];
-  if (std::shared_ptr<void> writer = known.lock()) {
-    return std::static_pointer_cast<Writer>(writer);
+  if (const auto writer = std::static_pointer_cast<Writer>(known.lock())) {
+    writer->SendTo(endpoint);
+    return writer;
   }
   const auto leave = [this](Writer* writer) {
     leaving.Start([writer = std::unique_ptr<Writer>(writer)](const Context&) -> Result<> {

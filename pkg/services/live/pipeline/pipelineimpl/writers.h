@@ -22,8 +22,9 @@ struct Endpoint;
 /// endpoint doesn't take is tried again, together with what has come since. 16 MiB may wait for an endpoint, then the
 /// oldest goes. Safe to use from any thread.
 ///
-/// Outputs with the same owner, endpoint and settings share a writer, so that it outlives the building of new rules.
-/// When the last of them is gone, what is left is sent once more, for which an endpoint has two seconds.
+/// Outputs with the same owner, URL, user and settings share a writer, so that it outlives the building of new rules.
+/// The newest output's password holds for all of them, and for what the endpoint has refused before. When the last
+/// output is gone, what is left is sent once more, for which an endpoint has two seconds.
 class Writers {
  public:
   explicit Writers(tasks::Clock& clock) : clock(clock) {}
