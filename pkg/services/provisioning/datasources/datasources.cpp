@@ -102,10 +102,14 @@ class DatasourceProvisioner {
     utils::PassedOver passedOver;
     TRY(ValidateDefaultUniqueness(ctx, files, passedOver));
     Links links;
-    for (const Configs& file : files) {
-      TRY(Apply(ctx, file, files, links));
+    Result<> applied;
+    for (auto file = files.begin(); applied && file != files.end(); ++file) {
+      applied = Apply(ctx, *file, files, links);
     }
-    TRY(ApplyLinks(ctx, files, links, passedOver));
+    // Also after a failure: files that delete what they make anew have deleted its correlations, too.
+    const Result<> linked = ApplyLinks(ctx, files, links, passedOver);
+    TRY(applied);
+    TRY(linked);
     return passedOver.Outcome();
   }
 

@@ -280,6 +280,9 @@ datasources:
     ASSERT_OK(Apply(first));
     EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
   }
+  folder.Write("c.yaml", "apiVersion: 1\ndatasources: [{name: d, type: graphite, uid: a}]");
+  EXPECT_FAILS(Apply(first), testing::HasSubstr("data source with the same uid already exists"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
 }
 
 TEST_P(ProvisionedDataSourcesTest, WaitForTheTargetThatAnotherServerIsMakingAnew) {
