@@ -14,6 +14,7 @@
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/service/service.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::provisioning::datasources {
@@ -346,6 +347,35 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
     EXPECT_FAILS(Apply("deleteDatasources: [{name: kept}]\n" + file), HasSubstr(failure)) << file;
   }
   EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(1));
+}
+
+TEST_P(ProvisionedDataSourcesTest, AreDeletedDespiteADeadlock) {
+  if (graph.SQLStore->GetDialect().DriverName() != migrator::MySQL) {
+    return;  // Only there it is certain who loses a deadlock: whoever has written less.
+  }
+  std::string entries = "datasources:";
+  for (int number = 0; number < 10; ++number) {
+    entries +=
+        text::Format("\n  - {name: d%d, uid: u%d, type: graphite, correlations: [{targetUID: u0}]}", number, number);
+  }
+  ASSERT_OK(Apply(entries));
+  tasks::Group server;
+  MUST(graph.SQLStore->WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
+    TRY(session.Exec("UPDATE data_source SET url = 'x'"));
+    const auto uids = TRY(session.SQL("SELECT uid FROM correlation ORDER BY uid").Find<std::string>());
+    TRY(session.Exec("UPDATE correlation SET label = 'x' WHERE uid = ?", uids.back()));
+    server.Start(
+        [&](const Context& running) { return graph.Correlations->DeleteCorrelationsByTargetUID(running, {"u0"}); });
+    constexpr std::string_view waiting =
+        "SELECT variable_value FROM information_schema.global_status "
+        "WHERE variable_name = 'INNODB_ROW_LOCK_CURRENT_WAITS' AND variable_value > 0";
+    while (TRY(graph.SQLStore->NewSession(ctx).SQL(waiting).Find<int64_t>()).empty()) {
+      std::this_thread::yield();
+    }
+    return session.Exec("UPDATE correlation SET label = 'x' WHERE uid = ?", uids.front()).Status();
+  }));
+  EXPECT_OK(server.Wait());
+  EXPECT_THAT(Correlations(), IsEmpty());
 }
 
 TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeAndRenamedOnce) {
