@@ -86,7 +86,7 @@ struct NewProvisionedFile {
 /// What finds dashboard files, for one organisation. Several readers may have the same name.
 struct DashboardReader {
   std::string Name;
-  int64_t OrgId = 0;
+  int64_t OrgId = 0;             ///< 0: nobody knows, so each dashboard under the name may be the reader's.
   bool DisableDeletion = false;  ///< What it no longer provides becomes an ordinary dashboard.
 };
 

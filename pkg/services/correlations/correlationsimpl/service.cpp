@@ -146,8 +146,10 @@ class CorrelationsService final : public Service {
     });
   }
 
+  /// In a transaction, because that is repeated after a deadlock, as servers that provision at the same time have them.
   Result<> Execute(const Context& ctx, std::string_view statement, const auto&... args) const {
-    return db.WithDbSession(ctx, [&](DBSession& session) { return session.Exec(statement, args...).Status(); });
+    return db.WithTransactionalDbSession(ctx,
+                                         [&](DBSession& session) { return session.Exec(statement, args...).Status(); });
   }
 
   db::DB& db;

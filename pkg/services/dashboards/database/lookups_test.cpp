@@ -340,7 +340,10 @@ TEST_P(ProvisioningTest, DeletesTheDashboardsOfReadersThatAreGone) {
   const auto remaining = [&] {
     return MUST(store.NewSession(ctx).SQL("SELECT id FROM dashboard ORDER BY id").Find<int64_t>());
   };
-  MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {{.Name = "kept", .OrgId = 1}}));
+  MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {{.Name = "kept", .OrgId = 1}, {.Name = "gone"}}));
+  EXPECT_THAT(remaining(), ElementsAre(kept.Id, gone.Id, ordinary.Id));
+  MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx,
+                                                       {{.Name = "kept", .OrgId = 1}, {.Name = "gone", .OrgId = 2}}));
   EXPECT_THAT(remaining(), ElementsAre(kept.Id, ordinary.Id));
   MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {}));
   EXPECT_THAT(remaining(), ElementsAre(ordinary.Id));

@@ -95,7 +95,7 @@ Result<> DashboardStore::DeleteOrphanedProvisionedDashboards(const Context& ctx,
     bool isKept = false;
     for (const DashboardReader& reader : readers) {
       if (reader.Name == dashboard.Name) {
-        isOrphan = isOrphan && reader.OrgId != dashboard.OrgId;
+        isOrphan = isOrphan && reader.OrgId != 0 && reader.OrgId != dashboard.OrgId;
         isKept = isKept || reader.DisableDeletion;
       }
     }

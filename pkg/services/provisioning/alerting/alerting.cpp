@@ -1,5 +1,6 @@
 #include "pkg/services/provisioning/alerting/alerting.h"
 
+#include <algorithm>
 #include <functional>
 #include <set>
 
@@ -18,6 +19,8 @@
 #include "pkg/services/provisioning/utils/conflicts.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/folders.h"
+#include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/util/cmputil/reporter.h"
 
 namespace lumeris::provisioning::alerting {
@@ -42,6 +45,16 @@ bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
   return rule.SetDashboardAndPanelFromAnnotations() && stored.Provenance == ProvenanceFile &&
          stored.Rule.Diff(rule, {"ID", "Version", "Regroupings", "Updated", "IntervalSeconds", "RuleGroupIndex"})
              .empty();
+}
+
+/// The organisation of an entry. Entries of `ResetPolicies` are nothing but that.
+template <class Entry>
+int64_t OrgIDOf(const Entry& entry) {
+  if constexpr (std::is_same_v<Entry, int64_t>) {
+    return entry;
+  } else {
+    return entry.OrgID;
+  }
 }
 
 /// A rule of a file, with its folder and group.
@@ -103,6 +116,12 @@ class Provisioner {
     files = TRY(ReadConfig(directory));
     logger.Info("starting to provision alerting");
     logger.Debug("read all alerting files", "file_count", files.size());
+    for (AlertingFile& file : files) {
+      // `DeleteRules` does no harm where there is no organisation.
+      TRY(PassOverMissingOrgs(file.Filename, file.Groups, file.ContactPoints, file.DeleteContactPoints, file.Policies,
+                              file.ResetPolicies, file.MuteTimes, file.DeleteMuteTimes, file.Templates,
+                              file.DeleteTemplates));
+    }
     // What policies refer to comes before them, and goes after them.
     constexpr std::pair<std::string_view, Result<> (Provisioner::*)(const AlertingFile&)> Steps[] = {
         {"alert rules", &Provisioner::DeleteRules},  // A new rule may have the title of one that goes.
@@ -122,7 +141,7 @@ class Provisioner {
       }
     }
     logger.Info("finished to provision alerting");
-    return {};
+    return passedOver.Outcome();
   }
 
  private:
@@ -151,6 +170,20 @@ class Provisioner {
       }
     }
     return files;
+  }
+
+  /// Takes the entries of organisations that don't exist out of a file's lists.
+  template <class... Entry>
+  Result<> PassOverMissingOrgs(std::string_view filename, std::vector<Entry>&... lists) {
+    std::set<int64_t> orgIDs;
+    (std::ranges::transform(lists, std::inserter(orgIDs, orgIDs.end()), OrgIDOf<Entry>), ...);
+    for (const int64_t orgID : orgIDs) {
+      if (const Result<> found = utils::CheckOrgExists(ctx, services.Store, orgID); !found) {
+        TRY(passedOver.Note(errors::Format("%s: orgId %d: %w", filename, orgID, found.Err())));
+        (std::erase_if(lists, [&](const Entry& entry) { return OrgIDOf(entry) == orgID; }), ...);
+      }
+    }
+    return {};
   }
 
   Result<> ProvisionRules(const AlertingFile& file) {
@@ -355,6 +388,7 @@ class Provisioner {
   const Services& services;
   const log::Logger logger = log::New("provisioning.alerting");
   std::vector<AlertingFile> files;
+  utils::PassedOver passedOver;
   Upserts contactPoints{[this](int64_t orgID) -> Result<Upserts::IDs> {
     Upserts::IDs uids;
     for (const EmbeddedContactPoint& each : TRY(services.ContactPoints.GetContactPoints(ctx, orgID))) {

@@ -8,6 +8,7 @@
 namespace lumeris {
 namespace dashboards { class DashboardProvisioningService; }
 namespace setting { struct NotificationServicesSettings; }
+namespace sqlstore { class Store; }
 }  // namespace lumeris
 namespace lumeris::ngalert::provisioning {
 class AlertRuleService;
@@ -21,6 +22,7 @@ class TemplateService;
 namespace lumeris::provisioning::alerting {
 
 struct Services {
+  sqlstore::Store& Store;
   lumeris::dashboards::DashboardProvisioningService& Dashboards;
   const ngalert::provisioning::AlertRuleService& Rules;
   const ngalert::provisioning::ContactPointService& ContactPoints;

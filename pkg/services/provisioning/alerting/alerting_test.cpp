@@ -153,7 +153,8 @@ class ProvisionedAlertingTest : public testkit::ConsoleTest {
     const wiring::Graph& graph = server.Services();
     const wiring::Alerting& alerting = *graph.Alerting;
     return Provision(ctx, folder.Path(),
-                     {.Dashboards = *graph.DashboardProvisioning,
+                     {.Store = *graph.SQLStore,
+                      .Dashboards = *graph.DashboardProvisioning,
                       .Rules = *alerting.AlertRules,
                       .ContactPoints = *alerting.ContactPoints,
                       .Policies = *alerting.Policies,
@@ -285,6 +286,27 @@ TEST_P(ProvisionedAlertingTest, ChangesNothingWhenAFileIsWrongAndNothingOfSomebo
                HasSubstr(R"(contact points: a.yaml: "c": receiver configuration with UID 'x' already exist)"));
   EXPECT_FAILS(Apply("policies: [{receiver: nobody}]"),
                "notification policies: a.yaml: invalid object specification: receiver 'nobody' does not exist");
+}
+
+TEST_P(ProvisionedAlertingTest, PassesOverMissingOrganisations) {
+  folder.Write("b.yaml", text::Concat("groups: [", GroupOf("F", "g", {{"b", "B"}}), "]\ndeleteTemplates: [{name: t}]"));
+  const std::string rules = text::ReplaceAll(GroupOf("F", "g", {{"a", "A"}}), "{folder: F,", "{folder: F, orgId: 7,");
+  EXPECT_FAILS(Apply(text::Concat("groups: [", rules, R"(]
+contactPoints: [{orgId: 7, name: c, receivers: [{uid: x, type: email, settings: {addresses: a@b}}]}]
+policies: [{orgId: 7, receiver: c}]
+resetPolicies: [0]
+muteTimes: [{orgId: 8, name: m, time_intervals: [{weekdays: [monday]}]}, {name: m, time_intervals: []}]
+templates: [{orgId: 7, name: t, template: x}]
+deleteRules: [{orgId: 7, uid: a}]
+deleteContactPoints: [{orgId: 7, uid: y}]
+deleteMuteTimes: [{orgId: 7, name: n}]
+deleteTemplates: [{orgId: 7, name: u}]
+)")),
+               "a.yaml: orgId 0: organization not found\na.yaml: orgId 7: organization not found\n"
+               "a.yaml: orgId 8: organization not found");
+  EXPECT_THAT(Get("alert-rules/b"), Answered(200));
+  EXPECT_THAT(Get("mute-timings"), Answered(200, R"([{"name":"m"}])"));
+  EXPECT_THAT(MUST(console.Services().Alerting->Store->ListAlertRules(ctx, {.OrgID = 7})), SizeIs(0));
 }
 
 TEST_P(ProvisionedAlertingTest, MayReplaceARuleByOneOfTheSameTitle) {

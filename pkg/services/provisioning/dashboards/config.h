@@ -14,7 +14,7 @@ namespace lumeris::provisioning::dashboards {
 struct Config {
   std::string Name;
   std::string Type;
-  int64_t OrgID = 0;
+  int64_t OrgID = 0;      ///< Once the files are checked, 0 stands for an organisation that doesn't exist.
   std::string Folder;     ///< The title of the folder for the dashboards; empty: the root.
   std::string FolderUID;  ///< For that folder, when it is made.
   json::Value Options;

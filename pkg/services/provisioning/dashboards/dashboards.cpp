@@ -10,6 +10,7 @@
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 
 namespace lumeris::provisioning::dashboards {
 namespace {
@@ -28,7 +29,8 @@ Result<std::vector<Config>> ReadProviders(const std::string& path, const log::Lo
 
 /// Nothing when the directory can't be listed.
 Result<std::optional<std::vector<Config>>> ReadConfig(const Context& ctx, std::string_view directory,
-                                                      sqlstore::Store& store, const log::Logger& logger) {
+                                                      sqlstore::Store& store, const log::Logger& logger,
+                                                      utils::PassedOver& passedOver) {
   const Result<std::vector<std::string>> paths = utils::ConfigFiles(directory);
   if (!paths) {
     logger.Error("can't read dashboard provisioning files from directory", "path", directory, "error", paths.Err());
@@ -44,8 +46,11 @@ Result<std::optional<std::vector<Config>>> ReadConfig(const Context& ctx, std::s
   std::map<std::string, int> folderUIDs;
   for (Config& provider : providers) {
     provider.OrgID = provider.OrgID == 0 ? 1 : provider.OrgID;
-    TRY_OR(utils::CheckOrgExists(ctx, store, provider.OrgID),
-           errors::Format("failed to provision dashboards with %q reader: %w", provider.Name, error));
+    if (const Result<> found = utils::CheckOrgExists(ctx, store, provider.OrgID); !found) {
+      TRY(passedOver.Note(
+          errors::Format("failed to provision dashboards with %q reader: %w", provider.Name, found.Err())));
+      provider.OrgID = 0;
+    }
     provider.Type = provider.Type.empty() ? "file" : provider.Type;
     if (provider.UpdateIntervalSeconds <= 0) {
       provider.UpdateIntervalSeconds = DefaultUpdateIntervalSeconds;
@@ -69,7 +74,7 @@ Result<std::vector<std::unique_ptr<FileReader>>> GetFileReaders(const std::vecto
   }
   for (const std::unique_ptr<FileReader>& reader : readers) {
     for (const std::unique_ptr<FileReader>& other : readers) {
-      if (reader != other && reader->Cfg.OrgID == other->Cfg.OrgID) {
+      if (reader != other && (reader->Cfg.OrgID == other->Cfg.OrgID || other->Cfg.OrgID == 0)) {
         reader->Respect(*other);
       }
     }
@@ -82,12 +87,15 @@ Result<std::vector<std::unique_ptr<FileReader>>> GetFileReaders(const std::vecto
 Result<std::unique_ptr<Provisioner>> Provisioner::New(const Context& ctx, std::string_view directory,
                                                       const Services& services) {
   std::unique_ptr<Provisioner> provisioner(new Provisioner(services));
-  const auto providers = TRY_OR(ReadConfig(ctx, directory, services.Store, provisioner->logger),
-                                errors::Format("Failed to read dashboards config: %w", error));
+  const auto providers =
+      TRY_OR(ReadConfig(ctx, directory, services.Store, provisioner->logger, provisioner->passedOver),
+             errors::Format("Failed to read dashboards config: %w", error));
   if (providers) {
     provisioner->knowsAllReaders = true;
-    provisioner->fileReaders =
-        TRY_OR(GetFileReaders(*providers, services), errors::Format("Failed to initialize file readers: %w", error));
+    for (std::unique_ptr<FileReader>& reader :
+         TRY_OR(GetFileReaders(*providers, services), errors::Format("Failed to initialize file readers: %w", error))) {
+      (reader->Cfg.OrgID == 0 ? provisioner->idleReaders : provisioner->fileReaders).push_back(std::move(reader));
+    }
   }
   return provisioner;
 }
@@ -97,9 +105,11 @@ void Provisioner::CleanUpOrphanedDashboards(const Context& ctx) const {
     return;
   }
   std::vector<lumeris::dashboards::DashboardReader> readers;
-  for (const std::unique_ptr<FileReader>& reader : fileReaders) {
-    const Config& provider = reader->Cfg;
-    readers.push_back({.Name = provider.Name, .OrgId = provider.OrgID, .DisableDeletion = provider.DisableDeletion});
+  for (const auto* list : {&fileReaders, &idleReaders}) {
+    for (const std::unique_ptr<FileReader>& reader : *list) {
+      const Config& provider = reader->Cfg;
+      readers.push_back({.Name = provider.Name, .OrgId = provider.OrgID, .DisableDeletion = provider.DisableDeletion});
+    }
   }
   if (const Result<> done = services.Provisioned.DeleteOrphanedProvisionedDashboards(ctx, readers); !done) {
     logger.Warn("Failed to delete orphaned provisioned dashboards", "err", done.Err());

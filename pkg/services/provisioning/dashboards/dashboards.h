@@ -9,6 +9,7 @@
 #include "base/tasks/sleeper.h"
 #include "pkg/services/provisioning/dashboards/duplicates.h"
 #include "pkg/services/provisioning/dashboards/file_reader.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 
 namespace lumeris::provisioning::dashboards {
 
@@ -17,6 +18,10 @@ class Provisioner {
  public:
   static Result<std::unique_ptr<Provisioner>> New(const Context& ctx, std::string_view directory,
                                                   const Services& services);
+
+  /// Fails if there are providers whose organisations don't exist. Their dashboards stay as they are, for a number may
+  /// be mistyped.
+  Result<> Outcome() const { return passedOver.Outcome(); }
 
   /// Deletes the dashboards of providers that are no longer configured, unless that can't be told.
   void CleanUpOrphanedDashboards(const Context& ctx) const;
@@ -65,6 +70,8 @@ class Provisioner {
   const log::Logger logger = log::New("provisioning.dashboard");
   bool knowsAllReaders = false;
   std::vector<std::unique_ptr<FileReader>> fileReaders;
+  std::vector<std::unique_ptr<FileReader>> idleReaders;  ///< Of providers that are passed over.
+  utils::PassedOver passedOver;
   const DuplicateValidator duplicateValidator{logger, fileReaders};
   std::list<Task> polling;
 };

@@ -207,6 +207,37 @@ TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
   EXPECT_THAT(log.Find("failed to load dashboard from "), SizeIs(4));
 }
 
+TEST_P(ProvisionedDashboardsTest, SurviveAMistypedOrganisation) {
+  const std::string others = Provider("other", folder / "other");
+  folder.Write("config/b.yaml", "apiVersion: 1\nproviders:" + Provider("files", folder / "more"));
+  Configure(Provider("files", folder / "files") + others + Provider("old", folder / "old"));
+  Write("files/a.json", "A", R"(,"uid":"a")");
+  Write("more/b.json", "B");
+  Write("other/c.json", "C");
+  Write("old/d.json", "D");
+  ASSERT_OK(Restart());
+  IDs ids = Dashboards();
+  ASSERT_THAT(ids, SizeIs(4));
+
+  // Neither the other provider of that name takes the dashboard, nor one that has a copy of the file.
+  Configure(Provider("files", folder / "files", "orgId: 7") + others);
+  Write("files/a.json", "New A", R"(,"uid":"a")");
+  Write("other/a.json", "Copy", R"(,"uid":"a")");
+  ids.erase("D");
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_OK(Restart());
+    EXPECT_FAILS(provisioner->Outcome(),
+                 R"(failed to provision dashboards with "files" reader: organization not found)");
+    EXPECT_EQ(Dashboards(), ids);
+  }
+
+  MUST(os::Remove(folder / "other/a.json"));
+  Configure(Provider("files", folder / "files") + others);
+  ASSERT_OK(Restart());
+  EXPECT_OK(provisioner->Outcome());
+  EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
+}
+
 TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
   // As containers see their configuration: each file is a link through "..data", and only that one is swapped.
   Write("files/..1/a.json", "A");

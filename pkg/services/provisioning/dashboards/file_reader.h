@@ -44,8 +44,9 @@ class FileReader {
  public:
   static Result<std::unique_ptr<FileReader>> New(const Config& config, const Services& services);
 
-  /// From now on replaces no dashboard of `other`, which has the same organisation. If it also has the same name, the
-  /// two may replace each other's dashboards, but don't delete them. `other` must outlive all walks of this reader.
+  /// From now on replaces no dashboard of `other`, which has the same organisation, or had it until somebody mistyped
+  /// the number. If it also has the same name, the two may replace each other's dashboards, but don't delete them.
+  /// `other` must outlive all walks of this reader.
   void Respect(const FileReader& other) { others.push_back(&other); }
 
   /// Walks the directory once: saves what is new or has changed, and lets go of dashboards whose files are gone. For
@@ -83,7 +84,7 @@ class FileReader {
   const bool foldersFromFilesStructure;
   const Services services;
   const log::Logger logger;
-  std::vector<const FileReader*> others;         ///< Readers of the same organisation.
+  std::vector<const FileReader*> others;         ///< Those that it respects.
   std::unordered_map<std::string, Names> known;  ///< From the files of the last walks, by their checksums.
   std::atomic<bool> isRestricted = false;
   mutable std::mutex mutex;

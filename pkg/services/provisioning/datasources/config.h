@@ -12,7 +12,7 @@
 namespace lumeris::provisioning::datasources {
 
 struct UpsertDataSourceFromConfig {
-  int64_t OrgID = 0;
+  int64_t OrgID = 0;  ///< Once the files are checked, 0 stands for an organisation that doesn't exist.
   std::string Name;
   std::string Type;
   std::string Access;

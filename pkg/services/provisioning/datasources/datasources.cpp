@@ -1,6 +1,7 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/crypto/hash.h"
@@ -13,6 +14,7 @@
 #include "pkg/services/provisioning/utils/conflicts.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/util/shortid.h"
 
@@ -77,6 +79,18 @@ struct Outgoing {
   std::string SourceUID;
   std::string Name;
   std::vector<correlations::CreateCorrelationCommand> Commands;
+  std::string Path;  ///< Of the file.
+};
+
+/// By organisation, the uids that later files have taken from data sources. Each leads to the new one, or to "" if the
+/// data source was deleted.
+using FormerUIDs = std::map<std::pair<int64_t, std::string>, std::string>;
+
+/// What all files say of correlations.
+struct Links {
+  /// By the uids of the data sources. What a later file says of one replaces what an earlier file says.
+  std::map<std::string, Outgoing> BySource;
+  FormerUIDs Former;
 };
 
 class DatasourceProvisioner {
@@ -85,11 +99,18 @@ class DatasourceProvisioner {
 
   Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
     std::vector<Configs> files = TRY(ReadConfig(directory));
-    TRY(ValidateDefaultUniqueness(ctx, files));
-    for (const Configs& file : files) {
-      TRY(Apply(ctx, file, files));
+    utils::PassedOver passedOver;
+    TRY(ValidateDefaultUniqueness(ctx, files, passedOver));
+    Links links;
+    Result<> applied;
+    for (auto file = files.begin(); applied && file != files.end(); ++file) {
+      applied = Apply(ctx, *file, files, links);
     }
-    return {};
+    // Also after a failure: files that delete what they make anew have deleted its correlations, too.
+    const Result<> linked = ApplyLinks(ctx, files, links, passedOver);
+    TRY(applied);
+    TRY(linked);
+    return passedOver.Outcome();
   }
 
  private:
@@ -112,18 +133,22 @@ class DatasourceProvisioner {
   }
 
   /// Also fills in the default organisation and access.
-  Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files) const {
+  Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files,
+                                     utils::PassedOver& passedOver) const {
     std::set<int64_t> orgsWithDefault;
     for (Configs& file : files) {
       for (UpsertDataSourceFromConfig& entry : file.Datasources) {
         entry.OrgID = entry.OrgID == 0 ? 1 : entry.OrgID;
-        TRY_OR(ValidateAccessAndOrgID(ctx, entry),
-               errors::Format("%s: failed to provision %q data source: %w", file.Path, entry.Name, error));
         if (entry.IsDefault && !orgsWithDefault.insert(entry.OrgID).second) {
           return utils::InEntry(
               file.Path, entry.Name,
               errors::New(
                   "datasource.yaml config is invalid. Only one datasource per organization can be marked as default"));
+        }
+        if (const Result<> valid = ValidateAccessAndOrgID(ctx, entry); !valid) {
+          TRY(passedOver.Note(
+              errors::Format("%s: failed to provision %q data source: %w", file.Path, entry.Name, valid.Err())));
+          entry.OrgID = 0;
         }
       }
       for (DeleteDatasourceConfig& entry : file.DeleteDatasources) {
@@ -144,10 +169,13 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files) const {
-    TRY(DeleteDatasources(ctx, file));
+  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files, Links& ofRun) const {
+    TRY(DeleteDatasources(ctx, file, ofRun));
     std::vector<Outgoing> links;
     for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
+      if (entry.OrgID == 0) {
+        continue;
+      }
       std::optional<DataSource> stored;
       const auto upsert = [&]() -> Result<> {
         stored = TRY(FindStored(ctx, entry, files));
@@ -162,29 +190,69 @@ class DatasourceProvisioner {
                error.Is(DataSourceOldVersionError);
       };
       TRY_OR(utils::ApplyDespiteConflicts(ctx, upsert, isConflict), utils::InEntry(file.Path, entry.Name, error));
+      const std::string uid = !entry.UID.empty() ? entry.UID : stored ? stored->Uid : SafeUIDFromName(entry.Name);
+      if (stored) {
+        ofRun.Former[{entry.OrgID, stored->Uid}] = uid;
+      }
+      ofRun.Former.erase({entry.OrgID, uid});
     }
-    // Correlations come last, when every data source exists to which they may lead.
-    for (const Outgoing& outgoing : links) {
-      const auto isConflict = [&](const Error& error) {
-        // Another server may have deleted what this file deletes and makes anew.
-        return !file.DeleteDatasources.empty() && (error.Is(correlations::ErrSourceDataSourceDoesNotExists) ||
-                                                   error.Is(correlations::ErrTargetDataSourceDoesNotExists));
-      };
-      TRY_OR(utils::ApplyDespiteConflicts(
-                 ctx, [&] { return ReplaceCorrelations(ctx, outgoing); }, isConflict),
-             utils::InEntry(file.Path, outgoing.Name, error));
+    for (Outgoing& outgoing : links) {
+      outgoing.Path = file.Path;
+      for (const correlations::CreateCorrelationCommand& command : outgoing.Commands) {
+        // What no data source has by now is this file's mistake, not a later file's doing.
+        ofRun.Former.erase({command.OrgId, command.TargetUID});
+      }
+      ofRun.BySource[outgoing.SourceUID] = std::move(outgoing);
     }
     return {};
   }
 
-  Result<> DeleteDatasources(const Context& ctx, const Configs& file) const {
+  /// Comes last, when every data source exists to which correlations may lead.
+  Result<> ApplyLinks(const Context& ctx, const std::vector<Configs>& files, Links& links,
+                      utils::PassedOver& passedOver) const {
+    // Another server may have deleted what a file deletes and makes anew.
+    const bool mayComeBack =
+        std::ranges::any_of(files, [](const Configs& file) { return !file.DeleteDatasources.empty(); });
+    utils::Conflicts conflicts;  // One for all, so that the run waits ten seconds at most.
+    for (auto& [uid, outgoing] : links.BySource) {
+      FollowTargets(links.Former, outgoing.Commands);
+      Result<> replaced;
+      do {
+        replaced = ReplaceCorrelations(ctx, outgoing);
+      } while (mayComeBack && replaced.Is(correlations::ErrTargetDataSourceDoesNotExists) && TRY(conflicts.Pause(ctx)));
+      // A later file may have deleted the source, or given it another uid. And a server that is making it anew makes
+      // its correlations, too.
+      if (!replaced && !replaced.Is(correlations::ErrSourceDataSourceDoesNotExists)) {
+        TRY(passedOver.Note(utils::InEntry(outgoing.Path, outgoing.Name, replaced.Err())));
+      }
+    }
+    return {};
+  }
+
+  /// As stored correlations do, these go with a target that has another uid by now, or was deleted.
+  static void FollowTargets(const FormerUIDs& formerUIDs,
+                            std::vector<correlations::CreateCorrelationCommand>& commands) {
+    for (correlations::CreateCorrelationCommand& command : std::exchange(commands, {})) {
+      if (const auto former = formerUIDs.find({command.OrgId, command.TargetUID}); former != formerUIDs.end()) {
+        if (former->second.empty()) {
+          continue;
+        }
+        command.TargetUID = former->second;
+      }
+      commands.push_back(std::move(command));
+    }
+  }
+
+  Result<> DeleteDatasources(const Context& ctx, const Configs& file, Links& links) const {
     for (const DeleteDatasourceConfig& entry : file.DeleteDatasources) {
-      TRY_OR(Delete(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
+      if (!utils::IsSpared(entry.OrgID, entry.Name, file.Datasources, &UpsertDataSourceFromConfig::Name)) {
+        TRY_OR(Delete(ctx, entry, links), utils::InEntry(file.Path, entry.Name, error));
+      }
     }
     return {};
   }
 
-  Result<> Delete(const Context& ctx, const DeleteDatasourceConfig& entry) const {
+  Result<> Delete(const Context& ctx, const DeleteDatasourceConfig& entry, Links& links) const {
     const Result<DataSource> stored =
         services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
     if (!stored && !stored.Is(DataSourceNotFoundError)) {
@@ -192,6 +260,7 @@ class DatasourceProvisioner {
     }
     const int64_t deleted = TRY(services.DataSources.DeleteDataSource(ctx, {.Name = entry.Name, .OrgID = entry.OrgID}));
     if (stored) {
+      links.Former[{entry.OrgID, stored->Uid}] = "";
       TRY(services.Correlations.DeleteCorrelationsBySourceUID(ctx, {stored->Uid}));
       TRY(services.Correlations.DeleteCorrelationsByTargetUID(ctx, {stored->Uid}));
       logger.Info("deleted correlations based on configuration", "ds_name", entry.Name);

@@ -1,8 +1,12 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
+#include <atomic>
+#include <thread>
+
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/metrics/metrics.h"
 #include "pkg/models/errors.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/correlations/correlations.h"
@@ -10,6 +14,7 @@
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/service/service.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::provisioning::datasources {
@@ -239,16 +244,90 @@ datasources:
 )"));
   EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b new back"));
 
-  // A failure takes nothing away.
-  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{targetUID: nowhere}]}]"),
+  // A failure takes nothing away, and the other data sources get theirs all the same.
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{targetUID: nowhere}]}, "
+                     "{name: c, type: graphite, uid: c, correlations: [{targetUID: b, label: three}]}]"),
                folder / R"(a.yaml: "a": err=target data source does not exist source=new)");
+  EXPECT_FAILS(Apply("datasources: [{name: b, type: graphite, uid: other}, "
+                     "{name: c, type: graphite, correlations: [{targetUID: b}]}]"),
+               folder / R"(a.yaml: "c": err=target data source does not exist source=c)");
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{label: x}]}]"),
                folder / R"(a.yaml: "a": correlation missing targetUID)");
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, jsonData: {limit: .inf}}]"),
                folder / R"(a.yaml: "a": json: unsupported value: +Inf)");
-  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b new back"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("new other two", "other new back", "c other three"));
   ASSERT_OK(Apply("deleteDatasources: [{name: b}]"));
   EXPECT_THAT(Correlations(), IsEmpty());
+}
+
+TEST_P(ProvisionedDataSourcesTest, HaveCorrelationsToThoseOfOtherFiles) {
+  const std::string first = R"(
+deleteDatasources: [{name: a}]
+datasources:
+  - {name: a, type: graphite, uid: a, correlations: [{targetUID: late, label: old}, {targetUID: gone}]}
+  - {name: gone, type: graphite, uid: gone, correlations: [{targetUID: a}]}
+  - {name: copied, type: graphite, uid: old, correlations: [{targetUID: a}]}
+  - {name: b, type: graphite, uid: b, correlations: [{targetUID: late, label: b}, {targetUID: gone}, {targetUID: old}]}
+)";
+  folder.Write("b.yaml", R"(
+apiVersion: 1
+deleteDatasources: [{name: late}, {name: gone}]
+datasources:
+  - {name: late, type: graphite, uid: late}
+  - {name: a, type: graphite, uid: a, correlations: [{targetUID: late, label: new}]}
+  - {name: copied, type: graphite, uid: new}
+)");
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_OK(Apply(first));
+    EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
+  }
+  folder.Write("c.yaml", "apiVersion: 1\ndatasources: [{name: d, type: graphite, uid: a}]");
+  EXPECT_FAILS(Apply(first), testing::HasSubstr("data source with the same uid already exists"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
+}
+
+TEST_P(ProvisionedDataSourcesTest, WaitForTheTargetThatAnotherServerIsMakingAnew) {
+  folder.Write("b.yaml", "apiVersion: 1\ndeleteDatasources: [{name: c}]");
+  folder.Write("a.yaml",
+               "apiVersion: 1\ndatasources: [{name: a, type: graphite, uid: a, correlations: [{targetUID: late}]}]");
+  std::atomic<bool> hasEnded = false;
+  tasks::Group server;
+  server.Start([&](const Context&) {
+    const Result<> applied = Apply(console);
+    hasEnded = true;
+    return applied;
+  });
+  // It looks for the target again and again.
+  while (graph.Metrics->DbDatasourceQueryById.Value() < 30 && !hasEnded) {
+    std::this_thread::yield();
+  }
+  MUST(graph.DataSources->AddDataSource(ctx, {.Name = "late", .Type = "graphite", .Uid = "late", .OrgId = MainOrgID}));
+  ASSERT_OK(server.Wait());
+  EXPECT_THAT(Correlations(), SizeIs(1));
+}
+
+TEST_P(ProvisionedDataSourcesTest, AreMadeWithoutThoseOfMissingOrganisations) {
+  ASSERT_OK(Apply("datasources: [{name: Kept, type: graphite}, {name: anew, type: graphite}]"));
+  const int64_t kept = Stored("Kept").Id;
+  const int64_t anew = Stored("anew").Id;
+  folder.Write("b.yaml",
+               "apiVersion: 1\ndatasources: [{name: b, type: graphite, orgId: 8}, {name: c, type: graphite}]");
+  // A mistyped number must not cost the data source that the file deletes first.
+  const std::string entries = R"(
+deleteDatasources: [{name: Kept}, {name: anew}]
+datasources:
+  - {name: kept, type: graphite, orgId: 7, isDefault: true}
+  - {name: anew, type: graphite, orgId: 7}
+  - {name: anew, type: graphite, isDefault: true}
+)";
+  EXPECT_FAILS(Apply(entries),
+               text::Join({folder / R"(a.yaml: failed to provision "kept" data source: organization not found)",
+                           folder / R"(a.yaml: failed to provision "anew" data source: organization not found)",
+                           folder / R"(b.yaml: failed to provision "b" data source: organization not found)"},
+                          "\n"));
+  EXPECT_EQ(Stored("Kept").Id, kept);
+  EXPECT_NE(Stored("anew").Id, anew);
+  EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(3));
 }
 
 TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
@@ -256,8 +335,6 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
   folder.Write("b.yml", "apiVersion: 1\ndatasources: [{name: b, type: graphite, isDefault: true}]");
   folder.Write("c.YAML", "{");
   const std::pair<std::string, std::string> cases[] = {
-      {"datasources: [{name: a, orgId: 7}]",
-       folder / R"(a.yaml: failed to provision "a" data source: organization not found)"},
       {"datasources: [{name: a, isDefault: true}]",
        "datasource.yaml config is invalid. Only one datasource per organization can be marked as default"},
       {"datasources: {name: a}", folder / "a.yaml: yaml: line 3: cannot read this mapping"},
@@ -270,6 +347,35 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
     EXPECT_FAILS(Apply("deleteDatasources: [{name: kept}]\n" + file), HasSubstr(failure)) << file;
   }
   EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(1));
+}
+
+TEST_P(ProvisionedDataSourcesTest, AreDeletedDespiteADeadlock) {
+  if (graph.SQLStore->GetDialect().DriverName() != migrator::MySQL) {
+    return;  // Only there it is certain who loses a deadlock: whoever has written less.
+  }
+  std::string entries = "datasources:";
+  for (int number = 0; number < 10; ++number) {
+    entries +=
+        text::Format("\n  - {name: d%d, uid: u%d, type: graphite, correlations: [{targetUID: u0}]}", number, number);
+  }
+  ASSERT_OK(Apply(entries));
+  tasks::Group server;
+  MUST(graph.SQLStore->WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
+    TRY(session.Exec("UPDATE data_source SET url = 'x'"));
+    const auto uids = TRY(session.SQL("SELECT uid FROM correlation ORDER BY uid").Find<std::string>());
+    TRY(session.Exec("UPDATE correlation SET label = 'x' WHERE uid = ?", uids.back()));
+    server.Start(
+        [&](const Context& running) { return graph.Correlations->DeleteCorrelationsByTargetUID(running, {"u0"}); });
+    constexpr std::string_view waiting =
+        "SELECT variable_value FROM information_schema.global_status "
+        "WHERE variable_name = 'INNODB_ROW_LOCK_CURRENT_WAITS' AND variable_value > 0";
+    while (TRY(graph.SQLStore->NewSession(ctx).SQL(waiting).Find<int64_t>()).empty()) {
+      std::this_thread::yield();
+    }
+    return session.Exec("UPDATE correlation SET label = 'x' WHERE uid = ?", uids.front()).Status();
+  }));
+  EXPECT_OK(server.Wait());
+  EXPECT_THAT(Correlations(), IsEmpty());
 }
 
 TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeAndRenamedOnce) {

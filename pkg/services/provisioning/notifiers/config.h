@@ -12,7 +12,7 @@ namespace lumeris::provisioning::notifiers {
 
 struct NotificationFromConfig {
   std::string UID;
-  int64_t OrgID = 0;
+  int64_t OrgID = 0;  ///< Once the files are checked, 0 stands for an organisation that doesn't exist.
   std::string OrgName;
   std::string Name;
   std::string Type;

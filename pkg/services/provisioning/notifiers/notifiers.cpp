@@ -7,6 +7,7 @@
 #include "pkg/services/provisioning/utils/conflicts.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 
 namespace lumeris::provisioning::notifiers {
 namespace {
@@ -18,10 +19,10 @@ using models::UpdateAlertNotificationWithUidCommand;
 
 /// The command that creates or updates an entry's channel.
 template <class Command>
-Command CommandOf(const NotificationFromConfig& entry, int64_t orgID) {
+Command CommandOf(const NotificationFromConfig& entry) {
   Command command;
   command.Uid = entry.UID;
-  command.OrgId = orgID;
+  command.OrgId = entry.OrgID;
   command.Name = entry.Name;
   command.Type = entry.Type;
   command.SendReminder = entry.SendReminder;
@@ -38,19 +39,25 @@ class NotificationProvisioner {
   explicit NotificationProvisioner(const Services& services) : services(services) {}
 
   Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
-    for (const NotificationsAsConfig& file : TRY(ReadConfig(ctx, directory))) {
+    utils::PassedOver passedOver;
+    for (const NotificationsAsConfig& file : TRY(ReadConfig(ctx, directory, passedOver))) {
       for (const DeleteNotificationConfig& entry : file.DeleteNotifications) {
-        TRY_OR(Delete(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
+        if (const Result<> deleted = Delete(ctx, entry, file); !deleted) {
+          TRY(passedOver.Note(utils::InEntry(file.Path, entry.Name, deleted.Err())));
+        }
       }
       for (const NotificationFromConfig& entry : file.Notifications) {
-        TRY_OR(Merge(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
+        if (entry.OrgID != 0) {
+          TRY_OR(Merge(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
+        }
       }
     }
-    return {};
+    return passedOver.Outcome();
   }
 
  private:
-  Result<std::vector<NotificationsAsConfig>> ReadConfig(const Context& ctx, std::string_view directory) const {
+  Result<std::vector<NotificationsAsConfig>> ReadConfig(const Context& ctx, std::string_view directory,
+                                                        utils::PassedOver& passedOver) const {
     logger.Debug("Looking for alert notification provisioning files", "path", directory);
     std::vector<NotificationsAsConfig> files;
     const Result<std::vector<std::string>> paths = utils::ConfigFiles(directory);
@@ -67,46 +74,54 @@ class NotificationProvisioner {
       files.back().Path = path;
     }
     logger.Debug("Validating alert notifications");
-    for (const NotificationsAsConfig& file : files) {
-      for (const NotificationFromConfig& entry : file.Notifications) {
-        TRY_OR(Validate(ctx, entry),
-               errors::Format("%s: failed to provision %q notification: %w", file.Path, entry.Name, error));
+    for (NotificationsAsConfig& file : files) {
+      for (NotificationFromConfig& entry : file.Notifications) {
+        if (const Result<> valid = Validate(ctx, entry); !valid) {
+          TRY(passedOver.Note(
+              errors::Format("%s: failed to provision %q notification: %w", file.Path, entry.Name, valid.Err())));
+          entry.OrgID = 0;
+        }
       }
     }
     return files;
   }
 
-  Result<> Validate(const Context& ctx, const NotificationFromConfig& entry) const {
+  /// Also finds out the organisation.
+  Result<> Validate(const Context& ctx, NotificationFromConfig& entry) const {
+    TRY(services.Manager.CheckSettings(ctx, CommandOf<CreateAlertNotificationCommand>(entry)));
     if (entry.OrgID > 0) {
-      TRY(utils::CheckOrgExists(ctx, services.Store, entry.OrgID));
+      return utils::CheckOrgExists(ctx, services.Store, entry.OrgID);
     }
-    return services.Manager.CheckSettings(ctx, CommandOf<CreateAlertNotificationCommand>(entry, entry.OrgID));
+    entry.OrgID = TRY(utils::ResolveOrg(ctx, services.Store, entry.OrgID, entry.OrgName));
+    return {};
   }
 
-  Result<> Delete(const Context& ctx, const DeleteNotificationConfig& entry) const {
-    logger.Info("Deleting alert notification", "name", entry.Name, "uid", entry.UID);
+  Result<> Delete(const Context& ctx, const DeleteNotificationConfig& entry, const NotificationsAsConfig& file) const {
     const int64_t orgID = TRY(utils::ResolveOrg(ctx, services.Store, entry.OrgID, entry.OrgName));
+    if (utils::IsSpared(orgID, entry.UID, file.Notifications, &NotificationFromConfig::UID)) {
+      return {};
+    }
+    logger.Info("Deleting alert notification", "name", entry.Name, "uid", entry.UID);
     const Result<int64_t> deleted = services.Manager.DeleteAlertNotificationWithUid(ctx, {entry.UID, orgID});
     return deleted.Is(ErrAlertNotificationNotFound) ? Result<>() : deleted.Status();
   }
 
   Result<> Merge(const Context& ctx, const NotificationFromConfig& entry) const {
-    const int64_t orgID = TRY(utils::ResolveOrg(ctx, services.Store, entry.OrgID, entry.OrgName));
     return utils::ApplyDespiteConflicts(
-        ctx, [&] { return CreateOrUpdate(ctx, entry, orgID); },
+        ctx, [&] { return CreateOrUpdate(ctx, entry); },
         [](const Error& error) {
           return error.Is(ErrAlertNotificationWithSameUIDExists) || error.Is(ErrAlertNotificationNotFound);
         });
   }
 
-  Result<> CreateOrUpdate(const Context& ctx, const NotificationFromConfig& entry, int64_t orgID) const {
-    if (TRY(services.Manager.GetAlertNotificationsWithUid(ctx, {entry.UID, orgID}))) {
+  Result<> CreateOrUpdate(const Context& ctx, const NotificationFromConfig& entry) const {
+    if (TRY(services.Manager.GetAlertNotificationsWithUid(ctx, {entry.UID, entry.OrgID}))) {
       logger.Debug("updating alert notification from configuration", "name", entry.Name);
-      return services.Manager.UpdateAlertNotificationWithUid(
-          ctx, CommandOf<UpdateAlertNotificationWithUidCommand>(entry, orgID));
+      return services.Manager.UpdateAlertNotificationWithUid(ctx,
+                                                             CommandOf<UpdateAlertNotificationWithUidCommand>(entry));
     }
     logger.Debug("inserting alert notification from configuration", "name", entry.Name, "uid", entry.UID);
-    return services.Manager.CreateAlertNotificationCommand(ctx, CommandOf<CreateAlertNotificationCommand>(entry, orgID))
+    return services.Manager.CreateAlertNotificationCommand(ctx, CommandOf<CreateAlertNotificationCommand>(entry))
         .Status();
   }
 

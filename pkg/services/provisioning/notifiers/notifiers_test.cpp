@@ -80,8 +80,6 @@ TEST_P(ProvisionedChannelsTest, ChangeNothingWhenAFileIsWrong) {
        folder / "b.yaml: Added alert notification item 2 in configuration doesn't contain required field name\n"
                 "Added alert notification item 2 in configuration doesn't contain required field uid\n"
                 "Deleted alert notification item 1 in configuration doesn't contain required field uid"},
-      {"notifiers: [{uid: a, name: a, type: recorder, org_id: 7}]",
-       folder / R"(b.yaml: failed to provision "a" notification: organization not found)"},
       {"notifiers: [{uid: a, name: a, type: pigeon}]",
        R"(failed to provision "a" notification: unsupported notification type "pigeon")"},
       {"notifiers: [{uid: a, name: a, type: recorder}]", "Could not find url property in settings"},
@@ -94,6 +92,26 @@ TEST_P(ProvisionedChannelsTest, ChangeNothingWhenAFileIsWrong) {
   EXPECT_FAILS(Apply("notifiers: [{uid: a, name: a, type: recorder, settings: {url: x}, send_reminder: true, "
                      "frequency: 1d}]"),
                folder / R"(b.yaml: "a": time: unknown unit "d" in duration "1d")");
+}
+
+TEST_P(ProvisionedChannelsTest, AreMadeWithoutThoseOfMissingOrganisations) {
+  ASSERT_OK(Apply("notifiers: [{uid: a, name: A, type: recorder, settings: {url: x}}]"));
+  const int64_t kept = Stored().at(0).Id;
+  // A mistyped number or name must not cost the channel that the file deletes first.
+  EXPECT_FAILS(Apply(R"(
+delete_notifiers: [{uid: b, name: B, org_name: Gone}, {uid: a, name: A}]
+notifiers:
+  - {uid: a, name: A, type: recorder, settings: {url: x}, org_name: Man Org.}
+  - {uid: c, name: C, type: recorder, settings: {url: x}, org_id: 7}
+  - {uid: d, name: D, type: recorder, settings: {url: x}}
+)"),
+               text::Join({folder / R"(b.yaml: failed to provision "A" notification: organization not found)",
+                           folder / R"(b.yaml: failed to provision "C" notification: organization not found)",
+                           folder / R"(b.yaml: "B": organization not found)"},
+                          "\n"));
+  ASSERT_THAT(Stored(), SizeIs(2));
+  EXPECT_EQ(Stored()[0].Id, kept);
+  EXPECT_EQ(Stored()[1].Uid, "d");
 }
 
 TEST_P(ProvisionedChannelsTest, OfServersThatStartTogetherAreMadeOnce) {

@@ -9,6 +9,7 @@
 #include "pkg/services/provisioning/plugins/config.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::provisioning::plugins {
@@ -19,10 +20,13 @@ class PluginProvisioner {
   explicit PluginProvisioner(const Services& services) : services(services) {}
 
   Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
+    utils::PassedOver passedOver;
     for (const AppFromConfig& app : TRY(ReadConfig(ctx, directory))) {
-      TRY_OR(Apply(ctx, app), utils::InEntry(app.Path, app.PluginID, error));
+      if (const Result<> applied = Apply(ctx, app); !applied) {
+        TRY(passedOver.Note(utils::InEntry(app.Path, app.PluginID, applied.Err())));
+      }
     }
-    return {};
+    return passedOver.Outcome();
   }
 
  private:

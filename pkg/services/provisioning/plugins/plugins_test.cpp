@@ -46,8 +46,10 @@ TEST(ProvisionedPluginSettings, MatchTheirFiles) {
   EXPECT_TRUE(MUST(settings(otherOrg, "graphite")).Pinned);
 
   MUST(graph.PluginSettings->UpdatePluginSettingPluginVersion({}, MainOrgID, "prometheus", "1.2"));
-  EXPECT_FAILS(apply("[{type: prometheus, disabled: true}, {type: prometheus, org_name: Nobody}]"),
-               folder / R"(a.yaml: "prometheus": organization not found)");
+  // Whoever renames his organisation takes nothing from the others.
+  EXPECT_FAILS(apply("[{type: graphite, org_name: Nobody}, {type: prometheus, disabled: true}]"),
+               folder / R"(a.yaml: "graphite": organization not found)");
+  EXPECT_FAILS(settings(MainOrgID, "graphite"), PluginSettingNotFoundError);
   EXPECT_FALSE(MUST(settings(MainOrgID, "prometheus")).Enabled);
   EXPECT_EQ(MUST(settings(MainOrgID, "prometheus")).PluginVersion, "1.2");
 }

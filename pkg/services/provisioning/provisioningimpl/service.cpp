@@ -6,28 +6,35 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 #include "pkg/services/provisioning/notifiers/notifiers.h"
 #include "pkg/services/provisioning/plugins/plugins.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/services/searchV2/search.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::provisioning {
+namespace {
+
+/// Success also if a run has applied all that it could. Otherwise whoever deletes an organisation would keep the server
+/// from starting for all others.
+Result<> UnlessPassedOver(const Result<>& provisioned) {
+  return provisioned || provisioned.Err().As<utils::PassedOver>() != nullptr ? Result<>() : provisioned;
+}
+
+}  // namespace
 
 ProvisioningServiceImpl::ProvisioningServiceImpl(const Dependencies& services) : services(services) {}
 
 ProvisioningServiceImpl::~ProvisioningServiceImpl() = default;
 
 Result<> ProvisioningServiceImpl::RunInitProvisioners(const Context& ctx) {
-  TRY(ProvisionDatasources(ctx));
-  TRY(ProvisionPlugins(ctx));
-  TRY(ProvisionNotifications(ctx));
-  TRY(ProvisionAlerting(ctx));
+  TRY(UnlessPassedOver(ProvisionDatasources(ctx)));
+  TRY(UnlessPassedOver(ProvisionPlugins(ctx)));
+  TRY(UnlessPassedOver(ProvisionNotifications(ctx)));
+  TRY(UnlessPassedOver(ProvisionAlerting(ctx)));
   return {};
 }
 
 Result<> ProvisioningServiceImpl::Run(const Context& ctx) {
-  if (const Result<> provisioned = ProvisionDashboards(ctx); !provisioned) {
-    logger.Error("Failed to provision dashboard", "error", provisioned.Err());
-    return provisioned;
-  }
+  TRY(UnlessPassedOver(Report(ProvisionDashboards(ctx), "", "Failed to provision dashboard")));
   if (services.Search != nullptr && Current()->HasDashboardSources()) {
     services.Search->TriggerReIndex();
   }
@@ -58,6 +65,7 @@ Result<> ProvisioningServiceImpl::ProvisionDashboards(const Context& ctx) {
   }
   provisioner->CleanUpOrphanedDashboards(ctx);
   const Result<> provisioned = provisioner->Provision(ctx);
+  const Result<> outcome = provisioned ? provisioner->Outcome() : provisioned;
   if (provisioned) {
     const std::lock_guard pointer(mutex);
     dashboardProvisioner = std::move(provisioner);
@@ -65,7 +73,7 @@ Result<> ProvisioningServiceImpl::ProvisionDashboards(const Context& ctx) {
   if (running) {
     Current()->PollChanges(*running);
   }
-  TRY_OR(provisioned, errors::Format("Failed to provision dashboards: %w", error));
+  TRY_OR(outcome, errors::Format("Failed to provision dashboards: %w", error));
   return {};
 }
 
@@ -74,7 +82,7 @@ Result<> ProvisioningServiceImpl::ProvisionDatasources(const Context& ctx) {
       datasources::Provision(
           ctx, PathOf("datasources"),
           {.Store = services.SQLStore, .DataSources = services.DataSources, .Correlations = services.Correlations}),
-      "Datasource provisioning error", "Failed to provision data sources");
+      "Datasource provisioning error: ", "Failed to provision data sources");
 }
 
 Result<> ProvisioningServiceImpl::ProvisionPlugins(const Context& ctx) {
@@ -82,27 +90,29 @@ Result<> ProvisioningServiceImpl::ProvisionPlugins(const Context& ctx) {
       plugins::Provision(
           ctx, PathOf("plugins"),
           {.Store = services.SQLStore, .Plugins = services.PluginStore, .PluginSettings = services.PluginSettings}),
-      "app provisioning error", "Failed to provision plugins");
+      "app provisioning error: ", "Failed to provision plugins");
 }
 
 Result<> ProvisioningServiceImpl::ProvisionNotifications(const Context& ctx) {
   return Report(
       notifiers::Provision(ctx, PathOf("notifiers"), {.Store = services.SQLStore, .Manager = services.Notifications}),
-      "Alert notification provisioning error", "Failed to provision alert notifications");
+      "Alert notification provisioning error: ", "Failed to provision alert notifications");
 }
 
 Result<> ProvisioningServiceImpl::ProvisionAlerting(const Context& ctx) {
-  return alerting::Provision(ctx, PathOf("alerting"), services.Alerting);
+  return Report(alerting::Provision(ctx, PathOf("alerting"), services.Alerting), "", "Failed to provision alerting");
 }
 
-Result<> ProvisioningServiceImpl::Report(const Result<>& provisioned, std::string_view kind,
+Result<> ProvisioningServiceImpl::Report(const Result<>& provisioned, std::string_view prefix,
                                          std::string_view message) const {
   if (provisioned) {
     return {};
   }
-  const Error error = errors::Format("%s: %w", kind, provisioned.Err());
-  logger.Error(message, "error", error);
-  return error;
+  const auto* passedOver = provisioned.Err().As<utils::PassedOver>();
+  for (const Error& failure : passedOver != nullptr ? passedOver->Failures : std::vector{provisioned.Err()}) {
+    logger.Error(message, "error", errors::Format("%s%w", prefix, failure));
+  }
+  return errors::Format("%s%w", prefix, provisioned.Err());
 }
 
 bool ProvisioningServiceImpl::GetAllowUIUpdatesFromConfig(std::string_view name) const {

@@ -9,6 +9,7 @@
 #include "base/tasks/group.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/provisioning.h"
@@ -22,6 +23,7 @@
 #include "pkg/services/provisioning/datasources/config.h"
 #include "pkg/services/provisioning/notifiers/config.h"
 #include "pkg/services/provisioning/plugins/config.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/notification_services.h"
 
 namespace lumeris::provisioning {
@@ -30,6 +32,7 @@ namespace {
 using lumeris::testkit::Answered;
 using lumeris::testkit::Caller;
 using lumeris::testkit::Console;
+using lumeris::testkit::LogCapture;
 using lumeris::testkit::MainOrgID;
 using lumeris::testkit::Says;
 using lumeris::testkit::TempFolder;
@@ -134,6 +137,56 @@ contactPoints: [{name: Night shift, receivers: [{uid: u, type: email, settings: 
   EXPECT_THAT(reload("plugins"), Answered(500));
   EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
                testing::StartsWith("Datasource provisioning error: " + folder.Path()));
+}
+
+TEST_F(ProvisioningServiceTest, NobodyStopsTheStartByDeletingWhatTheFilesName) {
+  folder.Write("datasources/a.yaml", R"(
+apiVersion: 1
+datasources:
+  - {name: Two, type: graphite, orgId: 2}
+  - {name: Three, type: graphite, orgId: 3}
+  - {name: One, type: graphite, correlations: [{targetUID: gone}]}
+)");
+  folder.Write("plugins/a.yaml", "apps: [{type: graphite, org_name: Two}]");
+  folder.Write("notifiers/a.yaml",
+               "notifiers: [{uid: a, name: a, type: email, settings: {addresses: a@b}, org_name: Two}]");
+  folder.Write("alerting/a.yaml", "templates: [{orgId: 2, name: a, template: x}]");
+  Provide("one", "");
+  Provide("two", "orgId: 2");
+  Write("one/a", "A");
+  const LogCapture log;
+  Console console("[paths]\nprovisioning = " + folder.Path());
+  const wiring::Graph& graph = console.Services();
+  Caller admin = console.As(console.Admin());
+  Await(admin, "a", "A");
+  const std::pair<std::string_view, int> failures[] = {{"Failed to provision data sources", 3},
+                                                       {"Failed to provision plugins", 1},
+                                                       {"Failed to provision alert notifications", 1},
+                                                       {"Failed to provision alerting", 1},
+                                                       {"Failed to provision dashboard", 1}};
+  for (const auto& [message, lines] : failures) {
+    EXPECT_THAT(log.Find(message), testing::SizeIs(lines)) << message;
+  }
+
+  // A reload also applies the rest, and fails.
+  folder.Write("plugins/b.yaml", "apps: [{type: prometheus}]");
+  Write("one/a", "New A");
+  for (const std::string_view kind : {"datasources", "plugins", "notifications", "alerting", "dashboards"}) {
+    EXPECT_THAT(admin.Post(text::Format("/api/admin/provisioning/%s/reload", kind)), Answered(500)) << kind;
+  }
+  EXPECT_OK(graph.PluginSettings->GetPluginSettingByPluginID({}, MainOrgID, "prometheus"));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/a"), Answered(200, R"({"dashboard":{"title":"New A"}})"));
+  const int64_t two = console.NewOrg("Two");
+  EXPECT_THAT(admin.Post("/api/admin/provisioning/plugins/reload"), Answered(200));
+  EXPECT_OK(graph.PluginSettings->GetPluginSettingByPluginID({}, two, "graphite"));
+
+  // Nothing else passes for a missing organisation.
+  const CancelScope canceled = Context().WithCancel();
+  canceled.Cancel();
+  EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners(canceled), ErrCanceled);
+  MUST(graph.SQLStore->NewSession({}).Exec("ALTER TABLE org RENAME TO elsewhere"));
+  EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}), testing::HasSubstr("no such table: org"));
+  MUST(graph.SQLStore->NewSession({}).Exec("ALTER TABLE elsewhere RENAME TO org"));
 }
 
 TEST_F(ProvisioningServiceTest, ReloadsThatMeetOrAreAbandonedTakeNoDashboardAway) {

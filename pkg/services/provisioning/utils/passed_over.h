@@ -1,0 +1,41 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+#include "base/text/unicode.h"
+
+namespace lumeris::provisioning::utils {
+
+/// The failures of entries that name an organisation or a data source which doesn't exist. Somebody may have deleted or
+/// renamed it in the browser, so a run applies everything else before it fails with them. An error with this payload
+/// says that it has.
+struct PassedOver {
+  /// Notes the failure of such an entry. Returns any other failure, which ends the run.
+  Result<> Note(const Error& failure);
+
+  Result<> Outcome() const { return Failures.empty() ? Result<>() : errors::Of(*this); }
+
+  /// A line for each failure.
+  std::string Text() const;
+
+  std::vector<Error> Failures;
+};
+
+/// Many files delete first what they make anew. Whether a deletion has to be left out, because the file makes that only
+/// for an organisation that doesn't exist: a mistyped number must not cost anything. Entries have 0 for such an
+/// organisation.
+template <class Entry>
+bool IsSpared(int64_t orgID, std::string_view name, const std::vector<Entry>& entries, std::string Entry::*nameOf) {
+  return std::ranges::none_of(entries,
+                              [&](const Entry& entry) { return entry.OrgID == orgID && entry.*nameOf == name; }) &&
+         std::ranges::any_of(entries, [&](const Entry& entry) {
+           return entry.OrgID == 0 && text::EqualFold(entry.*nameOf, name);  // As databases may compare them.
+         });
+}
+
+}  // namespace lumeris::provisioning::utils
