@@ -1,6 +1,7 @@
 #include "alertmanager/api/v2/models/models.h"
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
+#include "base/os/file.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
@@ -17,6 +18,33 @@ namespace lumeris::ngalert {
 namespace {
 
 using lumeris::testkit::Console;
+
+/// The other threads of this process, each with how often it has fallen asleep so far. Nothing if one is awake.
+std::optional<std::vector<std::string>> SleepingThreads() {
+  const std::string self = std::to_string(gettid());
+  std::vector<std::string> threads;
+  for (const std::string& id : MUST(os::ReadNames("/proc/self/task"))) {
+    if (id == self) {
+      continue;
+    }
+    const Result<std::string> status = os::ReadFile(text::Concat("/proc/self/task/", id, "/status"));
+    if (!status || !status->contains("State:\tS")) {
+      return std::nullopt;
+    }
+    threads.push_back(id + status->substr(status->find("voluntary_ctxt_switches")));
+  }
+  return threads;
+}
+
+/// Waits until no other thread has anything to do before the clock moves. Then the servers have also heard all that
+/// they have to tell each other, however busy the machine is.
+void AwaitIdle() {
+  std::optional<std::vector<std::string>> before;  // A thread may have been woken after it was seen asleep.
+  for (auto now = SleepingThreads(); !now || now != before; now = SleepingThreads()) {
+    before = std::move(now);
+    std::this_thread::yield();
+  }
+}
 
 /// Three servers on one database that share the alerting, and a webhook. Their background services don't run, so
 /// destroying one is like killing it.
@@ -72,8 +100,9 @@ class ClusterTest : public testing::Test {
     std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += 200ms) {
       Clock().Advance(200ms);
-      while (const Result<std::string> call = calls.Receive(Context().WithTimeout(10ms))) {
-        received.push_back(*call);
+      AwaitIdle();
+      while (std::optional<std::string> call = calls.Poll()) {
+        received.push_back(std::move(*call));
       }
     }
     return received;
