@@ -11,8 +11,13 @@
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/alerts.h"
 #include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
 #include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
+#include "pkg/services/ngalert/sender/testkit/alert_receiver.h"
+#include "pkg/services/ngalert/state/manager.h"
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert {
 namespace {
@@ -51,20 +56,22 @@ void AwaitIdle() {
 class ClusterTest : public testing::Test {
  protected:
   explicit ClusterTest(std::string_view route = R"("group_by":["alertname"],"group_interval":"1m")") : route(route) {
-    const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
-                                 lumeris::testkit::FreePort()};
-    for (const int port : ports) {
-      const std::string settings = text::Format(
-          "[unified_alerting]\nha_listen_address = 127.0.0.1:%d\n"
-          "ha_peers = 127.0.0.1:%d,127.0.0.1:%d,127.0.0.1:%d",
-          port, ports[0], ports[1], ports[2]);
-      consoles.push_back(std::make_unique<Console>(Console::Options{.Settings = settings, .Beside = &installation}));
+    for (size_t server = 0; server < ports.size(); ++server) {
+      consoles.push_back(NewServer(server));
       Clock().Advance(1s);  // The one that starts first is the first to notify.
     }
     MUST(Alertmanagers(0).ApplyAlertmanagerConfiguration({}, 1, Configuration(), {}));
     for (size_t i = 1; i < consoles.size(); ++i) {
       MUST(Alertmanagers(i).LoadAndSyncAlertmanagersForOrgs({}));
     }
+  }
+
+  std::unique_ptr<Console> NewServer(size_t server) {
+    const std::string settings = text::Format(
+        "[unified_alerting]\nha_listen_address = 127.0.0.1:%d\n"
+        "ha_peers = 127.0.0.1:%d,127.0.0.1:%d,127.0.0.1:%d",
+        ports[server], ports[0], ports[1], ports[2]);
+    return std::make_unique<Console>(Console::Options{.Settings = settings, .Beside = &installation});
   }
 
   notifier::MultiOrgAlertmanager& Alertmanagers(size_t server) const {
@@ -109,6 +116,8 @@ class ClusterTest : public testing::Test {
   }
 
   const std::string_view route;
+  const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
+                               lumeris::testkit::FreePort()};
   tasks::Queue<std::string> calls{100};
   const http::testkit::TestServer webhook{[this](http::ResponseWriter&, http::Request& request) {
     const json::Value message = MUST(json::Parse(MUST(io::ReadAll(*request.Body))));
@@ -193,16 +202,6 @@ class OutageTest : public ClusterTest {
                                                                  .Url = source.URL(),
                                                                  .Uid = "gauges",
                                                                  .OrgId = 1}));
-    for (const std::unique_ptr<Console>& console : consoles) {
-      const wiring::Alerting& alerting = *console->Services().Alerting;
-      runners.emplace_back(schedule::RuleRunner::Dependencies{.Evaluator = *alerting.Evaluator,
-                                                              .StateManager = *alerting.StateManager,
-                                                              .AlertsSender = *alerting.AlertsRouter,
-                                                              .Metrics = alerting.Metrics->Scheduler,
-                                                              .Clock = Clock(),
-                                                              .EvaluationTimeout = 30s,
-                                                              .AppURL = {}});
-    }
   }
 
   /// A rule that fires while the data source's number of the same name is above 0.
@@ -223,6 +222,7 @@ class OutageTest : public ClusterTest {
                                     .Model = {R"({"refId":"C","type":"math","expression":"$B > 0"})"}}},
                           .IntervalSeconds = interval,
                           .UID = name,
+                          .NoDataState = models::NoDataStateNoData,
                           .ExecErrState = models::ExecutionErrorStateError});
   }
 
@@ -247,7 +247,7 @@ class OutageTest : public ClusterTest {
     std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += interval) {
       std::vector<std::pair<size_t, schedule::Evaluation>> failed;
-      for (size_t server = 0; server < runners.size(); ++server) {
+      for (size_t server = 0; server < consoles.size(); ++server) {
         refuses = server == blind;
         for (const models::AlertRulePtr& rule : rules) {
           const schedule::Evaluation evaluation{Clock().Now(), rule, "Gauges"};
@@ -266,15 +266,35 @@ class OutageTest : public ClusterTest {
   }
 
   bool Evaluate(size_t server, const schedule::Evaluation& evaluation) const {
+    const wiring::Alerting& alerting = *consoles[server]->Services().Alerting;
+    const schedule::RuleRunner runner({.Evaluator = *alerting.Evaluator,
+                                       .StateManager = *alerting.StateManager,
+                                       .AlertsSender = *alerting.AlertsRouter,
+                                       .Metrics = alerting.Metrics->Scheduler,
+                                       .Clock = Clock(),
+                                       .EvaluationTimeout = 30s,
+                                       .AppURL = {}});
     std::shared_ptr<const state::PreparedRule> prepared;
-    return runners[server].Evaluate({}, evaluation, prepared);
+    return runner.Evaluate({}, evaluation, prepared);
+  }
+
+  /// Kills a server and starts it again, with the alerts that it had.
+  void Restart(size_t server) {
+    consoles[server].reset();
+    consoles[server] = NewServer(server);
+    const wiring::Alerting& alerting = *consoles[server]->Services().Alerting;
+    for (const auto& [orgID, restored] : alerting.StateManager->Warm({})) {
+      alerting.AlertsRouter->RestoreAlerts(orgID, [&, &states = restored](const auto& isNotifiedAsFiring) {
+        return schedule::FromRestoredStates(states, isNotifiedAsFiring, installation.Services().Cfg->UnifiedAlerting,
+                                            nullptr, Clock());
+      });
+    }
   }
 
   std::string firing = "none";  ///< The rule that has an alert.
   std::optional<size_t> blind;  ///< The server that the data source refuses.
   bool refuses = false;
   const http::testkit::TestServer source{std::bind_front(&OutageTest::Answer, this)};
-  std::vector<schedule::RuleRunner> runners;
   std::vector<models::AlertRulePtr> rules{RuleFor("Fire", 10), RuleFor("Flood", 10)};
 };
 
@@ -312,6 +332,24 @@ TEST_F(OutageTest, AServerWithoutDataContradictsNobodyUntilTheNextEvaluation) {
   EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Fire, firing Flood"));
   firing = "none";
   EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Flood"));
+}
+
+TEST_F(OutageTest, ServersThatWereRestartedTellTheEndThoughAnotherAlertManagerNotifiesMeanwhile) {
+  const wiring::Alerting& alerting = *installation.Services().Alerting;
+  MUST(alerting.Store->InsertAlertRules({}, {*rules.front()}));
+  firing = "Fire";
+  EXPECT_THAT(ReceivedDuring(20s), testing::ElementsAre("firing Fire"));
+
+  const sender::testkit::AlertReceiver external;
+  MUST(alerting.Store->UpdateAdminConfiguration(
+      {}, {.OrgID = 1, .Alertmanagers = {external.URL()}, .SendAlertsTo = models::AlertmanagersChoice::External}));
+  for (size_t server = 0; server < consoles.size(); ++server) {
+    Restart(server);
+    EXPECT_THAT(ReceivedDuring(1min), testing::IsEmpty());
+  }
+  EXPECT_THAT(ReceivedDuring(3min), testing::IsEmpty());
+  firing = "none";
+  EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("resolved Fire"));
 }
 
 }  // namespace
