@@ -49,7 +49,8 @@ class RunningFlushes {
 ///
 /// After a restart, news may have waited for long already. So the first report of an alert from before it doesn't wait
 /// for the interval. Nor does any report until a flush has had a confirmed alert, for unconfirmed ones may be no news.
-/// Unconfirmed reports themselves hasten only the first flush.
+/// Unconfirmed reports themselves hasten only the first flush. Else, where no others come, each alert that ends would
+/// be a notification of its own.
 class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
   /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.

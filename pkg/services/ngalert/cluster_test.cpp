@@ -24,31 +24,18 @@ namespace {
 
 using lumeris::testkit::Console;
 
-/// The other threads of this process, each with how often it has fallen asleep so far. Nothing if one is awake.
-std::optional<std::vector<std::string>> SleepingThreads() {
+/// The other threads of this process, each with how often it has fallen asleep so far, or with nothing if it is awake.
+std::map<std::string, std::string> OtherThreads() {
   const std::string self = std::to_string(gettid());
-  std::vector<std::string> threads;
+  std::map<std::string, std::string> threads;
   for (const std::string& id : MUST(os::ReadNames("/proc/self/task"))) {
-    if (id == self) {
-      continue;
+    if (id != self) {
+      const std::string status = os::ReadFile(text::Concat("/proc/self/task/", id, "/status")).Or("");
+      const bool sleeps = status.contains("State:\tS");
+      threads[id] = sleeps ? status.substr(status.find("voluntary_ctxt_switches")) : "";
     }
-    const Result<std::string> status = os::ReadFile(text::Concat("/proc/self/task/", id, "/status"));
-    if (!status || !status->contains("State:\tS")) {
-      return std::nullopt;
-    }
-    threads.push_back(id + status->substr(status->find("voluntary_ctxt_switches")));
   }
   return threads;
-}
-
-/// Waits until no other thread has anything to do before the clock moves. Then the servers have also heard all that
-/// they have to tell each other, however busy the machine is.
-void AwaitIdle() {
-  std::optional<std::vector<std::string>> before;  // A thread may have been woken after it was seen asleep.
-  for (auto now = SleepingThreads(); !now || now != before; now = SleepingThreads()) {
-    before = std::move(now);
-    std::this_thread::yield();
-  }
 }
 
 /// Three servers on one database that share the alerting, and a webhook. Their background services don't run, so
@@ -102,6 +89,29 @@ class ClusterTest : public testing::Test {
     }
   }
 
+  /// Waits until no other thread has anything to do before the clock moves. Then the servers have also heard all that
+  /// they have to tell each other, however busy the machine is.
+  void AwaitIdle() {
+    std::map<std::string, std::string> before;
+    for (int looks = 0;; ++looks) {
+      std::map<std::string, std::string> now = OtherThreads();
+      std::set<std::string> awake;  // Also those that were woken after they had been seen asleep.
+      for (const auto& [id, sleeps] : now) {
+        if ((sleeps.empty() || sleeps != before[id]) && !restless.contains(id)) {
+          awake.insert(id);
+        }
+      }
+      if (awake.empty()) {
+        return;
+      }
+      if (looks >= 10'000) {
+        restless.merge(awake);
+      }
+      before = std::move(now);
+      std::this_thread::yield();
+    }
+  }
+
   /// Lets that much time pass, and returns the notifications that the webhook gets.
   std::vector<std::string> ReceivedWithin(Duration span) {
     std::vector<std::string> received;
@@ -115,6 +125,7 @@ class ClusterTest : public testing::Test {
     return received;
   }
 
+  std::set<std::string> restless;  ///< Threads that never sleep for long, such as a sanitizer's. Nobody waits for them.
   const std::string_view route;
   const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
                                lumeris::testkit::FreePort()};
