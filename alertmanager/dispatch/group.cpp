@@ -57,7 +57,7 @@ bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& al
   alerts.Set(fingerprint, alert);
   const Time now = environment.Clock.Now();
   const std::lock_guard lock(mutex);
-  if (hasFlushed && !alert->FirstSinceRestart) {
+  if (alert->Unconfirmed ? hasBegun : hasFlushed && !alert->FirstSinceRestart) {
     return false;
   }
   Duration wait = route.Options().GroupWait;
@@ -95,6 +95,7 @@ void AggrGroup::BeginFlush() {
       return;  // Woken for a time that has been replaced since.
     }
     isFlushing = true;
+    hasBegun = true;
     hasFlushed =
         hasFlushed || std::ranges::any_of(alerts.List(), [](const auto& alert) { return !alert->Unconfirmed; });
     hastened = Never;

@@ -49,6 +49,8 @@ class RunningFlushes {
 ///
 /// After a restart, news may have waited for long already. So the first report of an alert from before it doesn't wait
 /// for the interval. Nor does any report until a flush has had a confirmed alert, for unconfirmed ones may be no news.
+/// Unconfirmed reports themselves hasten only the first flush. Else, where no others come, each alert that ends would
+/// be a notification of its own.
 class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
   /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.
@@ -85,7 +87,8 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
   store::Alerts alerts;
 
   std::mutex mutex;
-  bool hasFlushed = false;
+  bool hasBegun = false;    ///< Whether there was any flush.
+  bool hasFlushed = false;  ///< Whether there was one with a confirmed alert.
   bool isFlushing = false;
   Instant due = Never;
   Instant hastened = Never;  ///< When alerts that came since the last flush need the next, if before `due`.

@@ -76,7 +76,7 @@ class DedupStage final : public QuickStage {
     for (types::AlertPtr& alert : alerts) {
       const uint64_t hash = HashAlert(alert->Labels, buffer);
       if (alert->Unconfirmed && !last.Fired(hash)) {
-        continue;  // Its next report says whether there is any news.
+        continue;  // Only a confirmed report can be news.
       }
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
       const bool wasResolvedElsewhere =

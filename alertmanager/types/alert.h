@@ -35,9 +35,11 @@ struct PlainAlert {
 struct Alert : PlainAlert {
   Time UpdatedAt;        ///< When this report was received.
   bool Timeout = false;  ///< The sender gave no end, so the receiver set one.
-  /// The report is from before a restart, and none has come since, so the alert may have changed.
+  /// Whoever was notified that the alert fires is notified of its end, and nobody of anything else. The report is from
+  /// before a restart, so the alert may have changed, or another alert manager notifies of the alert now.
   bool Unconfirmed = false;
-  /// The first report since a restart, of an alert that was there before. So its news may be old.
+  /// The first confirmed report since a restart, or after unconfirmed ones, of an alert that was there before. So its
+  /// news may be old.
   bool FirstSinceRestart = false;
 
   /// One report made of two with equal labels. What the younger one says holds, but the alert has lasted since the

@@ -1,6 +1,7 @@
 #include "alertmanager/api/v2/models/models.h"
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
+#include "base/os/file.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
@@ -10,33 +11,54 @@
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/alerts.h"
 #include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
 #include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
+#include "pkg/services/ngalert/sender/testkit/alert_receiver.h"
+#include "pkg/services/ngalert/state/manager.h"
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert {
 namespace {
 
 using lumeris::testkit::Console;
 
+/// The other threads of this process, each with how often it has fallen asleep so far, or with nothing if it is awake.
+std::map<std::string, std::string> OtherThreads() {
+  const std::string self = std::to_string(gettid());
+  std::map<std::string, std::string> threads;
+  for (const std::string& id : MUST(os::ReadNames("/proc/self/task"))) {
+    if (id != self) {
+      const std::string status = os::ReadFile(text::Concat("/proc/self/task/", id, "/status")).Or("");
+      const bool sleeps = status.contains("State:\tS");
+      threads[id] = sleeps ? status.substr(status.find("voluntary_ctxt_switches")) : "";
+    }
+  }
+  return threads;
+}
+
 /// Three servers on one database that share the alerting, and a webhook. Their background services don't run, so
 /// destroying one is like killing it.
 class ClusterTest : public testing::Test {
  protected:
   explicit ClusterTest(std::string_view route = R"("group_by":["alertname"],"group_interval":"1m")") : route(route) {
-    const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
-                                 lumeris::testkit::FreePort()};
-    for (const int port : ports) {
-      const std::string settings = text::Format(
-          "[unified_alerting]\nha_listen_address = 127.0.0.1:%d\n"
-          "ha_peers = 127.0.0.1:%d,127.0.0.1:%d,127.0.0.1:%d",
-          port, ports[0], ports[1], ports[2]);
-      consoles.push_back(std::make_unique<Console>(Console::Options{.Settings = settings, .Beside = &installation}));
+    for (size_t server = 0; server < ports.size(); ++server) {
+      consoles.push_back(NewServer(server));
       Clock().Advance(1s);  // The one that starts first is the first to notify.
     }
     MUST(Alertmanagers(0).ApplyAlertmanagerConfiguration({}, 1, Configuration(), {}));
     for (size_t i = 1; i < consoles.size(); ++i) {
       MUST(Alertmanagers(i).LoadAndSyncAlertmanagersForOrgs({}));
     }
+  }
+
+  std::unique_ptr<Console> NewServer(size_t server) {
+    const std::string settings = text::Format(
+        "[unified_alerting]\nha_listen_address = 127.0.0.1:%d\n"
+        "ha_peers = 127.0.0.1:%d,127.0.0.1:%d,127.0.0.1:%d",
+        ports[server], ports[0], ports[1], ports[2]);
+    return std::make_unique<Console>(Console::Options{.Settings = settings, .Beside = &installation});
   }
 
   notifier::MultiOrgAlertmanager& Alertmanagers(size_t server) const {
@@ -67,19 +89,46 @@ class ClusterTest : public testing::Test {
     }
   }
 
+  /// Waits until no other thread has anything to do before the clock moves. Then the servers have also heard all that
+  /// they have to tell each other, however busy the machine is.
+  void AwaitIdle() {
+    std::map<std::string, std::string> before;
+    for (int looks = 0;; ++looks) {
+      std::map<std::string, std::string> now = OtherThreads();
+      std::set<std::string> awake;  // Also those that were woken after they had been seen asleep.
+      for (const auto& [id, sleeps] : now) {
+        if ((sleeps.empty() || sleeps != before[id]) && !restless.contains(id)) {
+          awake.insert(id);
+        }
+      }
+      if (awake.empty()) {
+        return;
+      }
+      if (looks >= 10'000) {
+        restless.merge(awake);
+      }
+      before = std::move(now);
+      std::this_thread::yield();
+    }
+  }
+
   /// Lets that much time pass, and returns the notifications that the webhook gets.
   std::vector<std::string> ReceivedWithin(Duration span) {
     std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += 200ms) {
       Clock().Advance(200ms);
-      while (const Result<std::string> call = calls.Receive(Context().WithTimeout(10ms))) {
-        received.push_back(*call);
+      AwaitIdle();
+      while (std::optional<std::string> call = calls.Poll()) {
+        received.push_back(std::move(*call));
       }
     }
     return received;
   }
 
+  std::set<std::string> restless;  ///< Threads that never sleep for long, such as a sanitizer's. Nobody waits for them.
   const std::string_view route;
+  const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
+                               lumeris::testkit::FreePort()};
   tasks::Queue<std::string> calls{100};
   const http::testkit::TestServer webhook{[this](http::ResponseWriter&, http::Request& request) {
     const json::Value message = MUST(json::Parse(MUST(io::ReadAll(*request.Body))));
@@ -164,16 +213,6 @@ class OutageTest : public ClusterTest {
                                                                  .Url = source.URL(),
                                                                  .Uid = "gauges",
                                                                  .OrgId = 1}));
-    for (const std::unique_ptr<Console>& console : consoles) {
-      const wiring::Alerting& alerting = *console->Services().Alerting;
-      runners.emplace_back(schedule::RuleRunner::Dependencies{.Evaluator = *alerting.Evaluator,
-                                                              .StateManager = *alerting.StateManager,
-                                                              .AlertsSender = *alerting.AlertsRouter,
-                                                              .Metrics = alerting.Metrics->Scheduler,
-                                                              .Clock = Clock(),
-                                                              .EvaluationTimeout = 30s,
-                                                              .AppURL = {}});
-    }
   }
 
   /// A rule that fires while the data source's number of the same name is above 0.
@@ -194,6 +233,7 @@ class OutageTest : public ClusterTest {
                                     .Model = {R"({"refId":"C","type":"math","expression":"$B > 0"})"}}},
                           .IntervalSeconds = interval,
                           .UID = name,
+                          .NoDataState = models::NoDataStateNoData,
                           .ExecErrState = models::ExecutionErrorStateError});
   }
 
@@ -218,7 +258,7 @@ class OutageTest : public ClusterTest {
     std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += interval) {
       std::vector<std::pair<size_t, schedule::Evaluation>> failed;
-      for (size_t server = 0; server < runners.size(); ++server) {
+      for (size_t server = 0; server < consoles.size(); ++server) {
         refuses = server == blind;
         for (const models::AlertRulePtr& rule : rules) {
           const schedule::Evaluation evaluation{Clock().Now(), rule, "Gauges"};
@@ -237,15 +277,35 @@ class OutageTest : public ClusterTest {
   }
 
   bool Evaluate(size_t server, const schedule::Evaluation& evaluation) const {
+    const wiring::Alerting& alerting = *consoles[server]->Services().Alerting;
+    const schedule::RuleRunner runner({.Evaluator = *alerting.Evaluator,
+                                       .StateManager = *alerting.StateManager,
+                                       .AlertsSender = *alerting.AlertsRouter,
+                                       .Metrics = alerting.Metrics->Scheduler,
+                                       .Clock = Clock(),
+                                       .EvaluationTimeout = 30s,
+                                       .AppURL = {}});
     std::shared_ptr<const state::PreparedRule> prepared;
-    return runners[server].Evaluate({}, evaluation, prepared);
+    return runner.Evaluate({}, evaluation, prepared);
+  }
+
+  /// Kills a server and starts it again, with the alerts that it had.
+  void Restart(size_t server) {
+    consoles[server].reset();
+    consoles[server] = NewServer(server);
+    const wiring::Alerting& alerting = *consoles[server]->Services().Alerting;
+    for (const auto& [orgID, restored] : alerting.StateManager->Warm({})) {
+      alerting.AlertsRouter->RestoreAlerts(orgID, [&, &states = restored](const auto& isNotifiedAsFiring) {
+        return schedule::FromRestoredStates(states, isNotifiedAsFiring, installation.Services().Cfg->UnifiedAlerting,
+                                            nullptr, Clock());
+      });
+    }
   }
 
   std::string firing = "none";  ///< The rule that has an alert.
   std::optional<size_t> blind;  ///< The server that the data source refuses.
   bool refuses = false;
   const http::testkit::TestServer source{std::bind_front(&OutageTest::Answer, this)};
-  std::vector<schedule::RuleRunner> runners;
   std::vector<models::AlertRulePtr> rules{RuleFor("Fire", 10), RuleFor("Flood", 10)};
 };
 
@@ -283,6 +343,24 @@ TEST_F(OutageTest, AServerWithoutDataContradictsNobodyUntilTheNextEvaluation) {
   EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Fire, firing Flood"));
   firing = "none";
   EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Flood"));
+}
+
+TEST_F(OutageTest, ServersThatWereRestartedTellTheEndThoughAnotherAlertManagerNotifiesMeanwhile) {
+  const wiring::Alerting& alerting = *installation.Services().Alerting;
+  MUST(alerting.Store->InsertAlertRules({}, {*rules.front()}));
+  firing = "Fire";
+  EXPECT_THAT(ReceivedDuring(20s), testing::ElementsAre("firing Fire"));
+
+  const sender::testkit::AlertReceiver external;
+  MUST(alerting.Store->UpdateAdminConfiguration(
+      {}, {.OrgID = 1, .Alertmanagers = {external.URL()}, .SendAlertsTo = models::AlertmanagersChoice::External}));
+  for (size_t server = 0; server < consoles.size(); ++server) {
+    Restart(server);
+    EXPECT_THAT(ReceivedDuring(1min), testing::IsEmpty());
+  }
+  EXPECT_THAT(ReceivedDuring(3min), testing::IsEmpty());
+  firing = "none";
+  EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("resolved Fire"));
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
 #include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
+#include "pkg/services/ngalert/sender/testkit/alert_receiver.h"
 #include "pkg/services/ngalert/state/prepared_rule.h"
 #include "pkg/services/ngalert/store/testkit/stores.h"
 #include "pkg/services/sqlstore/store.h"
@@ -488,6 +489,37 @@ TEST_P(NotificationsAfterRestartTest, KeepsAlertsWhileTheConfigurationIsInvalid)
   EXPECT_THAT(EvaluateFor(5min, found), IsEmpty());
   save(configuration);
   EXPECT_THAT(EvaluateFor(2min, found), ElementsAre("b: resolved Load"));
+}
+
+/// The organisation's own alert manager then tells only the ends of what it has told.
+TEST_P(NotificationsAfterRestartTest, AnotherAlertManagerTakesOver) {
+  const sender::testkit::AlertReceiver other;
+  const auto choose = [&](models::AlertmanagersChoice choice) {
+    MUST(store.UpdateAdminConfiguration(ctx, {.OrgID = 1, .Alertmanagers = {other.URL()}, .SendAlertsTo = choice}));
+  };
+  const auto firing = [](std::string_view hosts) {
+    eval::Results results;
+    for (const std::string host : {"a", "b", "c", "d", "e"}) {
+      results.push_back(ResultOf(host, hosts.contains(host) ? Fires : Fine));
+    }
+    return std::map<std::string, eval::Results>{{"Load", results}};
+  };
+  AddRule("Load");
+  Configure(text::ReplaceAll(Configuration(R"("none")"), R"("group_wait")", R"("repeat_interval":"2m","group_wait")"));
+  EXPECT_THAT(EvaluateFor(20s, firing("abc")), ElementsAre("a: firing Load, b: firing Load, c: firing Load"));
+
+  choose(models::AlertmanagersChoice::External);
+  EXPECT_THAT(EvaluateFor(1min, firing("abc")), IsEmpty());  // Within that time the choice is read.
+  EXPECT_THAT(EvaluateFor(3min, firing("abcde")), IsEmpty());
+  EXPECT_THAT(EvaluateFor(70s, firing("bcde")), ElementsAre("a: resolved Load, b: firing Load, c: firing Load"));
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(10s, firing("cde")), ElementsAre("b: resolved Load, c: firing Load"));
+  EXPECT_THAT(EvaluateFor(40s, firing("ade")), IsEmpty());  // The group's interval holds.
+  EXPECT_THAT(EvaluateFor(40s, firing("de")), ElementsAre("c: resolved Load"));
+
+  choose(models::AlertmanagersChoice::Internal);
+  EXPECT_THAT(EvaluateFor(2min, firing("de")), ElementsAre("d: firing Load, e: firing Load"));
 }
 
 TEST_P(NotificationsAfterRestartTest, AServerThatEvaluatesNoRulesResolvesNoAlert) {

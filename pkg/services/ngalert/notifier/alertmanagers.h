@@ -69,8 +69,13 @@ class Alertmanager {
   /// Takes in firing and resolved alerts. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
 
+  /// Updates alerts of which another alert manager notifies now. It takes in only those that are stored and not
+  /// resolved: whoever was notified that they fire is still notified of their end, and of nothing else.
+  virtual Result<> UpdateAlerts(const definitions::PostableAlerts& alerts) = 0;
+
   /// Restores the alerts that a restart made it forget, before the first `PutAlerts`. They inhibit others, but until
-  /// they are put again, nobody is notified of them who wasn't before. Those that aren't put in time are resolved.
+  /// they are put again, nobody is notified of them who wasn't before. Those that are neither put nor updated in time
+  /// are resolved.
   virtual Result<> RestoreAlerts(const FormerAlerts& alerts) = 0;
 
   // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Calls that list

@@ -20,8 +20,9 @@ class AlertsSender {
   /// Called by the evaluations of many rules at once. What can't be delivered is logged.
   virtual void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) = 0;
 
-  /// Gives the organisation's own alert manager the alerts from before a restart, unless alerts go to external ones
-  /// only: those have forgotten nothing. Called once after a start, before anything is sent.
+  /// Gives the organisation's own alert manager the alerts from before a restart. If alerts go to external ones only,
+  /// it gets those of which it has notified, so that it also notifies of their end. Called once after a start, before
+  /// anything is sent.
   virtual void RestoreAlerts(int64_t orgID, const notifier::FormerAlerts& alerts) = 0;
 };
 

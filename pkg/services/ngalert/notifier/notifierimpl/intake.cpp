@@ -75,6 +75,18 @@ Result<> ValidateAlert(const Alert& alert) {
 
 }  // namespace
 
+Result<> OrgAlertmanager::UpdateAlerts(const definitions::PostableAlerts& posted) {
+  const Time now = services.Clock.Now();
+  definitions::PostableAlerts known;
+  for (const alertmanager::models::PostableAlert& one : posted.PostableAlerts) {
+    const auto stored = alerts.Get(StoredLabels(one.Alert.Labels.value_or(LabelSet())).Fingerprint());
+    if (stored != nullptr && !stored->ResolvedAt(now)) {
+      known.PostableAlerts.push_back(one);
+    }
+  }
+  return known.PostableAlerts.empty() ? Result<>() : Put(known, true);
+}
+
 Result<> OrgAlertmanager::RestoreAlerts(const FormerAlerts& alerts) {
   const std::unordered_set<uint64_t> firing = notificationLog.Store->Firing();
   std::string buffer;

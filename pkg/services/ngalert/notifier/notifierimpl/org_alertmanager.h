@@ -61,6 +61,7 @@ class OrgAlertmanager final : public Alertmanager {
   const FileStore& Files() const { return fileStore; }
 
   Result<> PutAlerts(const definitions::PostableAlerts& alerts) override { return Put(alerts, false); }
+  Result<> UpdateAlerts(const definitions::PostableAlerts& alerts) override;
   Result<> RestoreAlerts(const FormerAlerts& alerts) override;
 
   Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,

@@ -133,6 +133,20 @@ TEST_P(OrgAlertmanagerTest, KeepsSilences) {
   EXPECT_FAILS(Own().GetSilence("x"), alertmanager::silence::ErrNotFound);
 }
 
+TEST_P(OrgAlertmanagerTest, UpdatesOnlyAlertsThatItKnowsAsFiring) {
+  ASSERT_OK(ApplyWebhook());
+  ASSERT_OK(Put({{"alertname", "fires"}}));
+  ASSERT_OK(Put({{"alertname", "ends"}}));
+  ASSERT_OK(Put({{"alertname", "has ended"}}, false));
+  definitions::PostableAlerts reports;
+  for (const char* name : {"ends", "has ended", "new"}) {
+    reports.PostableAlerts.emplace_back().Alert.Labels = {{"alertname", name}, {"__alert_rule_namespace_uid__", "f"}};
+  }
+  reports.PostableAlerts.front().EndsAt = tasks::Clock::System().Now();
+  ASSERT_OK(Own().UpdateAlerts(reports));
+  EXPECT_EQ(List(), "fires");
+}
+
 TEST_P(OrgAlertmanagerTest, UsersReplaceTheDefaultTemplates) {
   constexpr std::string_view Failing = R"({{ define \"default.title\" }}{{ template \"unknown\" }}{{ end }})";
   ASSERT_OK(Apply(text::Concat(WebhookReceiver, R"(},"template_files":{"Mine":")", Failing, "\"")));

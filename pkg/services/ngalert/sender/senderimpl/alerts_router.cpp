@@ -185,20 +185,19 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
     return;
   }
   const Route route = RouteFor(key.OrgID);
-  bool delivered = false;
-  if (route.LeadsOnlyOutside()) {
+  const bool isForOthers = route.LeadsOnlyOutside();
+  if (isForOthers) {
     ruleLogger.Debug("no alerts to put in the notifier");
   } else {
     ruleLogger.Debug("sending alerts to local notifier", "count", count, "alerts", alerts);
-    const auto notifier = services.MultiOrgNotifier.IntakeFor(key.OrgID);
-    if (notifier) {
-      delivered = true;
-      if (const Result<> put = (*notifier)->PutAlerts(alerts); !put) {
-        ruleLogger.Error("failed to put alerts in the local notifier", "count", count, "err", put.Err());
-      }
-    } else {
-      ruleLogger.Debug("local notifier was not found");
-    }
+  }
+  const auto notifier = services.MultiOrgNotifier.IntakeFor(key.OrgID);
+  bool delivered = notifier.Ok() && !isForOthers;
+  if (!notifier) {
+    ruleLogger.Debug("local notifier was not found");
+  } else if (const Result<> put = isForOthers ? (*notifier)->UpdateAlerts(alerts) : (*notifier)->PutAlerts(alerts);
+             !put) {
+    ruleLogger.Error("failed to put alerts in the local notifier", "count", count, "err", put.Err());
   }
   if (route.External && route.SendAlertsTo != AlertmanagersChoice::Internal) {
     ruleLogger.Debug("sending alerts to external notifier", "count", count, "alerts", alerts);
@@ -211,13 +210,19 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
 }
 
 void AlertsRouter::RestoreAlerts(int64_t orgID, const notifier::FormerAlerts& alerts) {
-  if (RouteFor(orgID).LeadsOnlyOutside()) {
-    return;
-  }
+  const bool areForOthers = RouteFor(orgID).LeadsOnlyOutside();
+  const notifier::FormerAlerts wanted = [&](const notifier::IsNotifiedAsFiring& isNotifiedAsFiring) {
+    definitions::PostableAlerts former = alerts(isNotifiedAsFiring);
+    if (areForOthers) {
+      std::erase_if(former.PostableAlerts,
+                    [&](const auto& alert) { return !isNotifiedAsFiring(alert.Alert.Labels.value()); });
+    }
+    return former;
+  };
   const auto notifier = services.MultiOrgNotifier.IntakeFor(orgID);
   if (!notifier) {
     logger.Debug("local notifier was not found", "org", orgID);
-  } else if (const Result<> taken = (*notifier)->RestoreAlerts(alerts); !taken) {
+  } else if (const Result<> taken = (*notifier)->RestoreAlerts(wanted); !taken) {
     logger.Error("failed to put former alerts in the local notifier", "org", orgID, "err", taken.Err());
   }
 }

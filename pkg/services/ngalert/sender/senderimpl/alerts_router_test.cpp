@@ -45,8 +45,15 @@ class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertma
     Taken.push_back(NameOf(alerts));
     return errors::New("one alert is invalid");
   }
+  Result<> UpdateAlerts(const definitions::PostableAlerts& alerts) override {
+    Taken.push_back("update of " + NameOf(alerts));
+    return {};
+  }
   Result<> RestoreAlerts(const notifier::FormerAlerts& alerts) override {
-    Taken.push_back("former " + NameOf(alerts(nullptr)));
+    const auto isNotified = [](const auto& labels) { return labels.Get("name").starts_with("notified"); };
+    for (const alertmanager::models::PostableAlert& alert : alerts(isNotified).PostableAlerts) {
+      Taken.push_back("former " + alert.Alert.Labels->at("name"));
+    }
     return {};
   }
 
@@ -155,7 +162,8 @@ TEST_F(AlertsRouterTest, SendsWhereTheOrganisationWants) {
   Send("external without any");
   Configure(AlertmanagersChoice::External, {});
   Send("no external");
-  EXPECT_THAT(own.Taken, ElementsAre("unconfigured", "all", "internal", "external without any", "no external"));
+  EXPECT_THAT(own.Taken, ElementsAre("unconfigured", "all", "update of external", "internal", "external without any",
+                                     "no external"));
 
   own.Failure = notifier::ErrOrgAlertmanagerMissing;
   Configure(AlertmanagersChoice::All, {external.URL()});
@@ -169,7 +177,8 @@ TEST_F(AlertsRouterTest, SendsWhereTheOrganisationWants) {
 TEST_F(AlertsRouterTest, GivesAlertsBackOnlyToTheOrganisationsOwnAlertmanager) {
   const auto restoreAlerts = [&](const std::string& name) {
     router.RestoreAlerts(1, [&](const auto&) {
-      return definitions::PostableAlerts{{{.Alert = {.Labels = {{{"name", name}}}}}}};
+      return definitions::PostableAlerts{
+          {{.Alert = {.Labels = {{{"name", name}}}}}, {.Alert = {.Labels = {{{"name", "notified " + name}}}}}}};
     });
   };
   restoreAlerts("unconfigured");
@@ -177,7 +186,8 @@ TEST_F(AlertsRouterTest, GivesAlertsBackOnlyToTheOrganisationsOwnAlertmanager) {
   restoreAlerts("all");
   Configure(AlertmanagersChoice::External, {external.URL()});
   restoreAlerts("external");
-  EXPECT_THAT(own.Taken, ElementsAre("former unconfigured", "former all"));
+  EXPECT_THAT(own.Taken, ElementsAre("former unconfigured", "former notified unconfigured", "former all",
+                                     "former notified all", "former notified external"));
   Send("sent");
   EXPECT_EQ(NameIn(external.Next()), "sent");
 }
