@@ -495,14 +495,17 @@ TEST_P(StateManagerTest, ARendererThatHangsCostsItsTimeOnce) {
 TEST_P(StateManagerTest, ChangesAreAnnotated) {
   auto& database = dynamic_cast<sqlstore::SQLStore&>(*console.Services().SQLStore);
   sqlstore::testkit::InsertRow(database, "dashboard", {{"id", 5}, {"org_id", 1}, {"uid", "d"}});
-  const std::tuple<std::string, std::string, std::string_view> cases[] = {
-      {"", "", "0/0 Load {alertname=Load, host=a} - Alerting"},
-      {"d", "7", "5/7 Load {alertname=Load, host=a} - Alerting"},
-      {"d", "seven", ""},
-      {"gone", "7", ""},
+  sqlstore::testkit::InsertRow(database, "dashboard", {{"id", 6}, {"org_id", 1}, {"uid", "f"}, {"is_folder", true}});
+  const std::tuple<std::string, std::string, std::string, std::string_view> cases[] = {
+      {"f", "", "", "0/0 Load {alertname=Load, host=a} - Alerting"},
+      {"f", "d", "7", "5/7 Load {alertname=Load, host=a} - Alerting"},
+      {"f", "d", "seven", ""},
+      {"f", "gone", "7", "6/0 Load {alertname=Load, host=a} - Alerting"},
+      {"gone", "gone", "7", ""},
   };
-  for (const auto& [dashboard, panel, text] : cases) {
+  for (const auto& [folder, dashboard, panel, text] : cases) {
     models::AlertRule model = store::testkit::NewRule("Load");
+    model.NamespaceUID = folder;
     if (!dashboard.empty()) {
       model.Annotations = {{"__dashboardUid__", dashboard}, {"__panelId__", panel}};
     }
