@@ -2,6 +2,7 @@
 
 #include "base/tasks/group.h"
 #include "pkg/services/annotations/annotationsimpl/cleanup.h"
+#include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 #include "pkg/services/tag/tagimpl/tag.h"
 
@@ -188,6 +189,36 @@ TEST_P(AnnotationsTest, ARuleAndALegacyAlertWithTheSameNumberAreToldApart) {
     EXPECT_THAT(alarms({.OrgId = OrgID, .Type = "alert"}), ElementsAre("2 Full", "1 Too hot"));
     MUST(store.NewSession(ctx).Exec("DELETE FROM alert_rule"));
   }
+}
+
+class AnnotationsOnSQLiteTest : public AnnotationsTest {};
+INSTANTIATE_TEST_SUITE_P(, AnnotationsOnSQLiteTest, testing::Values("sqlite3"), sql::testkit::NameOfDriver);
+
+TEST_P(AnnotationsOnSQLiteTest, ManyAlarmsAreReadBackInTime) {
+  const auto plan = [&](const ItemQuery& query) {
+    sqlstore::DBSession session = store.NewSession(ctx);
+    const auto search = MUST(SearchStatement(session, query, false));
+    std::string steps;
+    for (const auto& step : MUST(session.QueryString("EXPLAIN QUERY PLAN " + search.Text, search.Args))) {
+      steps += step.at("detail") + "\n";
+    }
+    return steps;
+  };
+  const auto fill = [&](int64_t from, int64_t to) {
+    MUST(store.NewSession(ctx).Exec(
+        "INSERT INTO annotation (org_id, alert_id, type, title, text, prev_state, new_state, data, epoch) "
+        "WITH RECURSIVE n(i) AS (SELECT ? UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+        "SELECT 1, i, '', '', '', '', '', '', i FROM n",
+        from, to));
+  };
+  const ItemQuery alarms{.OrgId = OrgID, .Type = "alert"};
+  const ItemQuery ofDashboard{.OrgId = OrgID, .DashboardId = 3, .Type = "alert"};
+  fill(1, 10'000);
+  EXPECT_THAT(plan(alarms), testing::HasSubstr("a USING INDEX IDX_annotation_org_id_alert_id"));
+  fill(10'001, 10'001);
+  EXPECT_THAT(plan(alarms), testing::HasSubstr("a USING INDEX IDX_annotation_org_id_epoch_end_epoch"));
+  EXPECT_THAT(plan(ofDashboard),
+              testing::HasSubstr("a USING INDEX IDX_annotation_org_id_dashboard_id_epoch_end_epoch"));
 }
 
 TEST_P(AnnotationsTest, WithAccessControlOneFindsWhatOneMayRead) {

@@ -81,6 +81,22 @@ Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& 
   return Fragment{"annotation a WHERE "};
 }
 
+/// The condition for what rules and alerts have written. SQLite takes the index on "alert_id" for it, and reads and
+/// sorts all that there are. Where they are many, the plus keeps it from that index, so that it goes back in time.
+Result<std::string_view> IsOfAnAlert(db::DBSession& session, const ItemQuery& query) {
+  constexpr int64_t Many = 10'000;
+  int64_t count = 0;
+  if (session.GetDialect().DriverName() == migrator::SQLite) {
+    const std::string_view which = query.AlertId != 0 ? "= ?" : "> ?";
+    TRY(session
+            .SQL(text::Concat("SELECT COUNT(*) FROM (SELECT 1 FROM annotation WHERE org_id = ? AND alert_id ", which,
+                              session.GetDialect().Limit(Many + 1), ")"),
+                 query.OrgId, query.AlertId)
+            .Get(count));
+  }
+  return count > Many ? " AND +a.alert_id > 0" : " AND a.alert_id > 0";
+}
+
 /// The annotations of the types that the user may read, and of dashboards only those that are open to him.
 Result<Fragment> IsReadableFor(const user::SignedInUser* user) {
   const user::PermissionSet* permissions = user != nullptr ? user->PermissionsIn(user->OrgID) : nullptr;
@@ -142,7 +158,7 @@ Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query,
          {query.To, query.OrgId, query.To, query.To}});
   }
   if (query.Type == "alert") {
-    ids.Text += " AND a.alert_id > 0";
+    ids.Text += TRY(IsOfAnAlert(session, query));
   } else if (query.Type == "annotation") {
     ids.Text += " AND a.alert_id = 0";
   }
