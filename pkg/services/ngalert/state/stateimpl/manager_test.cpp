@@ -445,6 +445,7 @@ TEST_P(StateManagerTest, SeriesThatTheRulesLabelsMakeAlikeHideNoAlert) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.Labels = {{"host", "all"}};
   model.Annotations = {{"on", "{{ $labels.host }}"}};
+  model.ExecErrState = models::ExecutionErrorStateAlerting;
   const eval::Result up = ResultOf("up", eval::State::Normal);
   const eval::Result down = ResultOf("down", eval::State::Alerting);
   const eval::Result worse = ResultOf("worse", eval::State::Alerting);
@@ -458,7 +459,7 @@ TEST_P(StateManagerTest, SeriesThatTheRulesLabelsMakeAlikeHideNoAlert) {
       {{silent, down}, "Alerting down"},
       {{down, failure}, "Alerting down"},
       {{silent, up}, "NoData silent"},
-      {{failure, up}, "Error <no value>"},
+      {{failure, up}, "Alerting <no value>"},
       {{up, ResultOf("fine", eval::State::Normal)}, "Normal fine"},
   };
   for (const Duration pending : {0min, 2min}) {
