@@ -33,7 +33,7 @@ struct Item {
   int64_t DashboardId = 0;  ///< 0: the whole organisation's.
   int64_t PanelId = 0;
   std::string Text;
-  int64_t AlertId = 0;  ///< The legacy alert rule that wrote it; 0 for none.
+  int64_t AlertId = 0;  ///< The number of the rule or of the legacy alert that wrote it; 0 for none.
   std::string PrevState;
   std::string NewState;
   int64_t Epoch = 0;

@@ -9,9 +9,9 @@
 namespace lumeris::sqlstore {
 namespace {
 
+/// Not the annotations: rules of unified alerting have numbers of their own, and so some have the alert's.
 constexpr std::string_view AlertDeletions[] = {
     "DELETE FROM alert WHERE id = ?",
-    "DELETE FROM annotation WHERE alert_id = ?",
     "DELETE FROM alert_notification_state WHERE alert_id = ?",
     "DELETE FROM alert_rule_tag WHERE alert_id = ?",
 };
@@ -81,6 +81,7 @@ Result<> ReplaceAlerts(const Context& ctx, DBSession& session, tag::Service& tag
   for (const models::Alert& alert : existing) {
     if (OfPanel(alerts, alert.PanelId) == nullptr) {
       TRY(DeleteAlert(session, alert.Id, "Removed from dashboard", logger));
+      TRY(session.Exec("DELETE FROM annotation WHERE alert_id = ? AND dashboard_id = ?", alert.Id, dashboardID));
     }
   }
   return {};

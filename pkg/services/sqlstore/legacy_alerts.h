@@ -22,7 +22,7 @@ namespace lumeris::sqlstore {
 Result<> ReplaceAlerts(const Context& ctx, DBSession& session, tag::Service& tags, int64_t dashboardID,
                        const std::vector<models::Alert>& alerts, const Time& now, const log::Logger& logger);
 
-/// With their annotations, tags and the states of their notifications.
+/// With their tags and the states of their notifications. Their annotations go with the dashboards.
 Result<> DeleteAlertsOfDashboards(DBSession& session, const std::vector<int64_t>& dashboardIDs,
                                   const log::Logger& logger);
 

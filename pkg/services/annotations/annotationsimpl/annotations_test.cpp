@@ -2,6 +2,7 @@
 
 #include "base/tasks/group.h"
 #include "pkg/services/annotations/annotationsimpl/cleanup.h"
+#include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 #include "pkg/services/tag/tagimpl/tag.h"
 
@@ -122,7 +123,7 @@ TEST_P(AnnotationsTest, AnUpdateChangesWhatItHas) {
 
 TEST_P(AnnotationsTest, SearchesByAllCriteria) {
   InsertRow(store, "user", {{"id", 9}, {"login", "ann"}, {"email", "ann@example.org"}});
-  InsertRow(store, "alert", {{"id", 5}, {"name", "Too hot"}});
+  InsertRow(store, "alert", {{"id", 5}, {"name", "Too hot"}, {"dashboard_id", 6}, {"panel_id", 1}});
   Add({.OrgId = OtherOrgID, .Text = "foreign", .Epoch = 100, .Tags = Texts{"env:prod"}});
   Add({.Text = "old", .Epoch = 10});
   Add({.UserId = 9,
@@ -132,8 +133,8 @@ TEST_P(AnnotationsTest, SearchesByAllCriteria) {
        .Epoch = 100,
        .Tags = Texts{"env:prod", "env:eu", "x"}});
   Add({.DashboardId = 3, .Text = "span", .Epoch = 50, .EpochEnd = 300, .Tags = Texts{"env:prod"}});
-  Add({.Text = "alert", .AlertId = 5, .Epoch = 200, .Tags = Texts{"x"}});
-  Add({.Text = "twin", .AlertId = 5, .Epoch = 200});
+  Add({.DashboardId = 6, .PanelId = 1, .Text = "alert", .AlertId = 5, .Epoch = 200, .Tags = Texts{"x"}});
+  Add({.DashboardId = 6, .PanelId = 1, .Text = "twin", .AlertId = 5, .Epoch = 200});
 
   const std::pair<ItemQuery, Texts> cases[] = {
       {{}, {"span", "twin", "alert", "both", "old"}},
@@ -166,6 +167,58 @@ TEST_P(AnnotationsTest, SearchesByAllCriteria) {
   EXPECT_EQ(std::tie(byAnn.Login, byAnn.Email, byAnn.AlertName), std::tuple("ann", "ann@example.org", ""));
   EXPECT_EQ(byAnn.UserId, 0);
   EXPECT_EQ(MUST(repository->Find(ctx, {.OrgId = OrgID, .AlertId = 5})).at(0).AlertName, "Too hot");
+}
+
+TEST_P(AnnotationsTest, ARuleAndALegacyAlertWithTheSameNumberAreToldApart) {
+  InsertRow(store, "dashboard", {{"id", 3}, {"uid", "d"}, {"org_id", OrgID}});
+  InsertRow(store, "alert", {{"id", 5}, {"name", "Too hot"}, {"dashboard_id", 3}, {"panel_id", 1}});
+  Add({.DashboardId = 3, .PanelId = 1, .AlertId = 5, .Epoch = 1});
+  const auto alarms = [&](const ItemQuery& query) {
+    Texts found;
+    for (const ItemDTO& alarm : MUST(repository->Find(ctx, query))) {
+      found.push_back(text::Format("%d %s%s", alarm.PanelId, alarm.AlertName, alarm.Text));
+    }
+    return found;
+  };
+  const std::tuple<int64_t, int64_t, Texts> cases[] = {
+      {OrgID, 2, {"2 Full"}}, {OrgID, 1, {"2 Full", "1 Too hot"}}, {OtherOrgID, 2, {"2 Full", "1 Too hot"}}};
+  Add({.DashboardId = 3, .PanelId = 2, .Text = "Full", .AlertId = 5, .Epoch = 2});
+  for (const auto& [orgID, panelID, ofAlert] : cases) {
+    InsertRow(store, "alert_rule", {{"id", 5}, {"org_id", orgID}, {"dashboard_uid", "d"}, {"panel_id", panelID}});
+    EXPECT_EQ(alarms({.OrgId = OrgID, .AlertId = 5}), ofAlert);
+    EXPECT_THAT(alarms({.OrgId = OrgID, .Type = "alert"}), ElementsAre("2 Full", "1 Too hot"));
+    MUST(store.NewSession(ctx).Exec("DELETE FROM alert_rule"));
+  }
+}
+
+class AnnotationsOnSQLiteTest : public AnnotationsTest {};
+INSTANTIATE_TEST_SUITE_P(, AnnotationsOnSQLiteTest, testing::Values("sqlite3"), sql::testkit::NameOfDriver);
+
+TEST_P(AnnotationsOnSQLiteTest, ManyAlarmsAreReadBackInTime) {
+  const auto plan = [&](const ItemQuery& query) {
+    sqlstore::DBSession session = store.NewSession(ctx);
+    const auto search = MUST(SearchStatement(session, query, false));
+    std::string steps;
+    for (const auto& step : MUST(session.QueryString("EXPLAIN QUERY PLAN " + search.Text, search.Args))) {
+      steps += step.at("detail") + "\n";
+    }
+    return steps;
+  };
+  const auto fill = [&](int64_t from, int64_t to) {
+    MUST(store.NewSession(ctx).Exec(
+        "INSERT INTO annotation (org_id, alert_id, type, title, text, prev_state, new_state, data, epoch) "
+        "WITH RECURSIVE n(i) AS (SELECT ? UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+        "SELECT 1, i, '', '', '', '', '', '', i FROM n",
+        from, to));
+  };
+  const ItemQuery alarms{.OrgId = OrgID, .Type = "alert"};
+  const ItemQuery ofDashboard{.OrgId = OrgID, .DashboardId = 3, .Type = "alert"};
+  fill(1, 10'000);
+  EXPECT_THAT(plan(alarms), testing::HasSubstr("a USING INDEX IDX_annotation_org_id_alert_id"));
+  fill(10'001, 10'001);
+  EXPECT_THAT(plan(alarms), testing::HasSubstr("a USING INDEX IDX_annotation_org_id_epoch_end_epoch"));
+  EXPECT_THAT(plan(ofDashboard),
+              testing::HasSubstr("a USING INDEX IDX_annotation_org_id_dashboard_id_epoch_end_epoch"));
 }
 
 TEST_P(AnnotationsTest, WithAccessControlOneFindsWhatOneMayRead) {

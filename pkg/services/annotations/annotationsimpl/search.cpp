@@ -18,7 +18,8 @@ using brelko::builder::Fragment;
 
 constexpr int64_t DefaultLimit = 100;
 
-/// Takes the quoted name of the table "user", and the statement that chooses the ids.
+/// Takes the quoted name of the table "user", and the statement that chooses the ids. A number in "alert_id" is that of
+/// a rule or of a legacy alert, so the alert must have the panel, too.
 constexpr std::string_view FoundSQL = R"sql(
 	SELECT
 		annotation.id, annotation.epoch AS time, annotation.epoch_end AS time_end, annotation.dashboard_id,
@@ -27,9 +28,17 @@ constexpr std::string_view FoundSQL = R"sql(
 		alert.name AS alert_name
 	FROM annotation
 	LEFT OUTER JOIN %s AS usr ON usr.id = annotation.user_id
-	LEFT OUTER JOIN alert ON alert.id = annotation.alert_id
+	LEFT OUTER JOIN alert ON alert.id = annotation.alert_id AND alert.dashboard_id = annotation.dashboard_id
+		AND alert.panel_id = annotation.panel_id
 	INNER JOIN (%s) dt ON dt.id = annotation.id
 	ORDER BY annotation.epoch_end DESC, annotation.epoch DESC, annotation.id DESC)sql";
+
+/// For a search by "alert_id": leaves out what a legacy alert has written, if a rule on another panel has its number.
+/// Only legacy alerts write no text.
+constexpr std::string_view IsOfRuleSQL =
+    " AND NOT (a.text = '' AND EXISTS (SELECT 1 FROM alert_rule WHERE alert_rule.id = a.alert_id "
+    "AND alert_rule.org_id = a.org_id AND NOT EXISTS (SELECT 1 FROM dashboard WHERE dashboard.id = a.dashboard_id "
+    "AND dashboard.uid = alert_rule.dashboard_uid AND alert_rule.panel_id = a.panel_id)))";
 
 /// What the asked tags are, as conditions on the table "tag". An annotation must have a tag for each of them.
 std::vector<Fragment> AskedTags(const migrator::Dialect& dialect, const ItemQuery& query) {
@@ -70,6 +79,22 @@ Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& 
     }
   }
   return Fragment{"annotation a WHERE "};
+}
+
+/// The condition for what rules and alerts have written. SQLite takes the index on "alert_id" for it, and reads and
+/// sorts all that there are. Where they are many, the plus keeps it from that index, so that it goes back in time.
+Result<std::string_view> IsOfAnAlert(db::DBSession& session, const ItemQuery& query) {
+  constexpr int64_t Many = 10'000;
+  int64_t count = 0;
+  if (session.GetDialect().DriverName() == migrator::SQLite) {
+    const std::string_view which = query.AlertId != 0 ? "= ?" : "> ?";
+    TRY(session
+            .SQL(text::Concat("SELECT COUNT(*) FROM (SELECT 1 FROM annotation WHERE org_id = ? AND alert_id ", which,
+                              session.GetDialect().Limit(Many + 1), ")"),
+                 query.OrgId, query.AlertId)
+            .Get(count));
+  }
+  return count > Many ? " AND +a.alert_id > 0" : " AND a.alert_id > 0";
 }
 
 /// The annotations of the types that the user may read, and of dashboards only those that are open to him.
@@ -121,6 +146,9 @@ Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query,
       ids.Append({condition, {id}});
     }
   }
+  if (query.AlertId != 0) {
+    ids.Text += IsOfRuleSQL;
+  }
   if (query.From > 0 && query.To > 0) {
     ids.Append({" AND a.epoch <= ? AND a.epoch_end >= ?", {query.To, query.From}});
     // Says nothing new, but spares a range that lies far back the way through all that is newer.
@@ -130,7 +158,7 @@ Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query,
          {query.To, query.OrgId, query.To, query.To}});
   }
   if (query.Type == "alert") {
-    ids.Text += " AND a.alert_id > 0";
+    ids.Text += TRY(IsOfAnAlert(session, query));
   } else if (query.Type == "annotation") {
     ids.Text += " AND a.alert_id = 0";
   }

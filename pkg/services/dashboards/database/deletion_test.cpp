@@ -36,7 +36,8 @@ class DeletionTest : public testkit::DashboardsTest {
          {"dashboard_tag", "dashboard_version", "dashboard_provisioning", "dashboard_acl", "star"}) {
       InsertRow(store, table, {{"dashboard_id", id}});
     }
-    InsertRow(store, "annotation", {{"org_id", orgID}, {"dashboard_id", id}});
+    // All have the number of one alert, as those of rules may have.
+    InsertRow(store, "annotation", {{"org_id", orgID}, {"dashboard_id", id}, {"alert_id", 13}});
     InsertRow(store, "playlist_item", {{"type", "dashboard_by_id"}, {"value", std::to_string(id)}});
     InsertRow(store, "alert", {{"id", id}, {"dashboard_id", id}});
     InsertRow(store, "alert_notification_state", {{"alert_id", id}});

@@ -236,7 +236,8 @@ TEST_P(AlertsTest, KeepTheirIdsAndStatesUntilTheirPanelsAreGone) {
   MUST(dashboards->SaveAlerts(ctx, 7, {first, OnPanel(2, "disk")}));
   MUST(store.NewSession(ctx).Exec("UPDATE alert SET state = 'alerting' WHERE dashboard_id = 7"));
   const auto before = Query("SELECT id FROM alert WHERE dashboard_id = 7 ORDER BY panel_id");
-  InsertRow(store, "annotation", {{"alert_id", before.at(1).at(0)}});
+  InsertRow(store, "annotation", {{"alert_id", before.at(1).at(0)}, {"dashboard_id", 7}});
+  InsertRow(store, "annotation", {{"alert_id", before.at(1).at(0)}, {"dashboard_id", 8}});  // A rule's.
 
   first.Name = "load";
   first.Message = "";
@@ -249,7 +250,8 @@ TEST_P(AlertsTest, KeepTheirIdsAndStatesUntilTheirPanelsAreGone) {
                           testing::Contains("neighbour")));
   EXPECT_EQ(Query("SELECT id FROM alert WHERE dashboard_id = 7 ORDER BY panel_id").at(0), before.at(0));
   EXPECT_EQ(CountRows(store, "alert_rule_tag"), 1);
-  EXPECT_EQ(CountRows(store, "annotation"), 0);
+  EXPECT_EQ(CountRows(store, "annotation", "dashboard_id = 7"), 0);
+  EXPECT_EQ(CountRows(store, "annotation"), 1);
 
   MUST(dashboards->SaveAlerts(ctx, 7, {}));
   EXPECT_EQ(CountRows(store, "alert"), 1);

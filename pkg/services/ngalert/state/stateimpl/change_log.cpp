@@ -5,6 +5,7 @@
 #include "base/text/numbers.h"
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 
 namespace lumeris::ngalert::state {
 namespace {
@@ -80,14 +81,21 @@ void ChangeLog::Write(const Context& ctx, const Change& change) const {
                    parsed.Err());
       return;
     }
-    const Result<lumeris::models::Dashboard> found = dependencies.DashboardService.GetDashboard(
-        ctx, {.Uid = dashboard->second, .OrgId = rule.OrgID, .WithoutData = true});
+    const auto find = [&](const std::string& uid) {
+      return dependencies.DashboardService.GetDashboard(ctx, {.Uid = uid, .OrgId = rule.OrgID, .WithoutData = true});
+    };
+    Result<lumeris::models::Dashboard> found = find(dashboard->second);
+    item.PanelId = *parsed;
+    if (found.Is(dashboards::ErrDashboardNotFound)) {
+      // An annotation that belongs to neither would be open to the whole organisation.
+      found = find(rule.NamespaceUID);
+      item.PanelId = 0;
+    }
     if (!found.Ok()) {
       logger.Error("error getting dashboard for alert annotation", "dashboardUID", dashboard->second, "alertRuleUID",
                    rule.UID, "err", found.Err());
       return;
     }
-    item.PanelId = *parsed;
     item.DashboardId = found->Id;
   }
   if (const Result<annotations::Item> saved = dependencies.AnnotationsRepo.Save(ctx, std::move(item)); !saved.Ok()) {

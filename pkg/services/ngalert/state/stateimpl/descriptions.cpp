@@ -1,5 +1,7 @@
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
 
+#include "base/text/strings.h"
+
 namespace lumeris::ngalert::state {
 
 TemplateEnvironment::TemplateEnvironment(const url::URL& externalURL, prom::Registry& metrics)
@@ -73,6 +75,9 @@ models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const Templat
       environment.Failures.Inc();
       logger.Error("error in expanding template", "name", entry.Name, "value", entry.Text, "err", value.Err());
       value = std::string(entry.Text);
+    } else if (&entries == &labels && value->contains('\n')) {
+      // The actions stand on lines of their own, and matchers compare the whole text.
+      value = std::string(text::TrimSpace(*value));
     }
     expanded.emplace(entry.Name, *std::move(value));
   }

@@ -26,5 +26,26 @@ TEST(DescriptionsTest, ManySeriesDontAddUpToGigabytes) {
   EXPECT_EQ(environment.Failures.Value(), count - expanded);
 }
 
+TEST(DescriptionsTest, LabelsLoseTheLineBreaksAroundTheirText) {
+  const models::LabelMap texts{{"broken", "{{ $labels.x\n"},
+                               {"lines", "{{ if true }}\na\nb\n{{ end }}"},
+                               {"severity", "{{ if true }}\r\n  critical\r\n{{ end }}"},
+                               {"team", "ops "}};
+  models::AlertRule rule;
+  rule.Labels = texts;
+  rule.Annotations = texts;
+  const PreparedRule prepared(std::make_shared<const models::AlertRule>(rule), {});
+  prom::Registry metrics;
+  const TemplateEnvironment environment({}, metrics);
+  const log::Logger logger = log::New("ngalert");
+  const Context ctx;
+  const Description described = Descriptions(ctx, prepared, environment, logger).Describe({.Instance = {{"of", "\n"}}});
+  EXPECT_EQ(
+      described.Labels,
+      data::Labels(
+          {{"broken", "{{ $labels.x\n"}, {"lines", "a\nb"}, {"of", "\n"}, {"severity", "critical"}, {"team", "ops "}}));
+  EXPECT_EQ(described.Annotations.at("severity"), "\r\n  critical\r\n");
+}
+
 }  // namespace
 }  // namespace lumeris::ngalert::state

@@ -1,6 +1,7 @@
 #include "pkg/services/ngalert/state/stateimpl/manager.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/crypto/hash.h"
 #include "base/text/numbers.h"
@@ -81,6 +82,28 @@ State Renew(const State& state, const eval::Result& result, const data::Labels& 
     }
   }
   return renewed;
+}
+
+/// What an evaluation says of an alert.
+struct Finding {
+  StatesByID::value_type* Alert;  ///< Its state is null if the alert is new.
+  const eval::Result* Result;
+  InstanceLabels Labels;
+  models::LabelMap Annotations;
+};
+
+/// How much a result counts for an alert that several series share: most if the alert then fires, less if it is
+/// pending, and still less if it reports missing data or an error. `previous` is null for a new alert.
+int WeightOf(const eval::Result& result, const StatePtr& previous, const AlertRule& rule) {
+  State next;
+  if (previous) {
+    next.State = previous->State;
+    next.StartsAt = previous->StartsAt;
+  }
+  next = NextState(std::move(next), rule, result);
+  const int weight = next.State == eval::State::Alerting ? 3 : next.State == eval::State::Pending ? 2 : next.Fires();
+  // An error leaves an alert as it was, so the numbers of another result tell more.
+  return 2 * weight + (result.State == eval::State::Error ? 0 : 1);
 }
 
 /// Whether its series has been missing for two intervals. Before `evaluatingSince`, nobody could see it.
@@ -293,6 +316,10 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     }
   };
 
+  // Labels of the rule may replace those that tell its series apart. Such series share an alert, and the result that
+  // counts most decides on it; of equal ones the last.
+  std::vector<Finding> findings;
+  std::unordered_map<const StatesByID::value_type*, size_t> places;
   for (const eval::Result& result : results) {
     Description description = descriptions.Describe(result);
     if (ctx.IsDone()) {
@@ -303,14 +330,28 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     if (result.State == eval::State::Error && others.HaveSettled(cacheID)) {
       continue;
     }
-    StatePtr& state = states[cacheID];
+    StatesByID::value_type& alert = *states.try_emplace(std::move(cacheID)).first;
+    Finding finding{&alert, &result, std::move(labels), std::move(description.Annotations)};
+    const auto [place, isFirst] = places.try_emplace(&alert, findings.size());
+    if (isFirst) {
+      findings.push_back(std::move(finding));
+    } else if (Finding& other = findings[place->second];
+               WeightOf(result, alert.second, rule) >= WeightOf(*other.Result, alert.second, rule)) {
+      other = std::move(finding);
+    }
+  }
+  std::ranges::sort(findings, {}, &Finding::Result);  // Pictures are taken in the order of the results.
+
+  for (Finding& finding : findings) {
+    const eval::Result& result = *finding.Result;
+    StatePtr& state = finding.Alert->second;
     if (!state) {
       state = std::make_shared<const State>(
-          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = std::move(cacheID)});
+          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = finding.Alert->first});
     }
     own.Debug("setting alert state", "uid", rule.UID);
     const InstanceStateAndReason previous = StateAndReason(*state);
-    State next = NextState(Renew(*state, result, labels, std::move(description.Annotations)), rule, result);
+    State next = NextState(Renew(*state, result, finding.Labels, std::move(finding.Annotations)), rule, result);
     if (next.Labels != state->Labels) {
       next.LastSentAt = {};  // An error of another query: to the alert managers that is another alert.
     }
@@ -323,7 +364,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     noteChange(previous, next);
     // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
     if (result.State != eval::State::Error || (IsMadeByError(next, rule) && !others.HaveStored(next.CacheID))) {
-      saves.push_back(SaveCommand(next, std::move(labels)));
+      saves.push_back(SaveCommand(next, std::move(finding.Labels)));
     }
     state = std::make_shared<const State>(std::move(next));
     processed.push_back(state);

@@ -441,6 +441,41 @@ TEST_P(StateManagerTest, LabelsOfTheSystemComeFirst) {
   EXPECT_THAT(log.Find("error in expanding template"), SizeIs(1));
 }
 
+TEST_P(StateManagerTest, SeriesThatTheRulesLabelsMakeAlikeHideNoAlert) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Labels = {{"host", "all"}};
+  model.Annotations = {{"on", "{{ $labels.host }}"}};
+  model.ExecErrState = models::ExecutionErrorStateAlerting;
+  const eval::Result up = ResultOf("up", eval::State::Normal);
+  const eval::Result down = ResultOf("down", eval::State::Alerting);
+  const eval::Result worse = ResultOf("worse", eval::State::Alerting);
+  const eval::Result silent = ResultOf("silent", eval::State::NoData);
+  const eval::Result failure{.State = eval::State::Error, .Error = errors::New("down")};
+  const std::pair<eval::Results, std::string_view> cases[] = {
+      {{down, up}, "Alerting down"},
+      {{up, down}, "Alerting down"},
+      {{up, down, up, worse}, "Alerting worse"},
+      {{down, silent}, "Alerting down"},
+      {{silent, down}, "Alerting down"},
+      {{down, failure}, "Alerting down"},
+      {{silent, up}, "NoData silent"},
+      {{failure, up}, "Alerting <no value>"},
+      {{up, ResultOf("fine", eval::State::Normal)}, "Normal fine"},
+  };
+  for (const Duration pending : {0min, 2min}) {
+    model.For = pending;
+    const PreparedRule rule = Prepare(model);
+    for (const auto& [results, expected] : cases) {
+      Process(rule, results);
+      Process(rule, results);
+      const std::vector<StatePtr> states = Process(rule, results);
+      ASSERT_THAT(states, SizeIs(1));
+      EXPECT_EQ(text::Format("%s %s", states[0]->State, states[0]->Annotations.at("on")), expected) << pending / 1min;
+      manager->ResetStateByRuleUID(ctx, {1, "r"});
+    }
+  }
+}
+
 TEST_P(StateManagerTest, ARendererThatHangsCostsItsTimeOnce) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Results firing{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)};
@@ -461,14 +496,17 @@ TEST_P(StateManagerTest, ARendererThatHangsCostsItsTimeOnce) {
 TEST_P(StateManagerTest, ChangesAreAnnotated) {
   auto& database = dynamic_cast<sqlstore::SQLStore&>(*console.Services().SQLStore);
   sqlstore::testkit::InsertRow(database, "dashboard", {{"id", 5}, {"org_id", 1}, {"uid", "d"}});
-  const std::tuple<std::string, std::string, std::string_view> cases[] = {
-      {"", "", "0/0 Load {alertname=Load, host=a} - Alerting"},
-      {"d", "7", "5/7 Load {alertname=Load, host=a} - Alerting"},
-      {"d", "seven", ""},
-      {"gone", "7", ""},
+  sqlstore::testkit::InsertRow(database, "dashboard", {{"id", 6}, {"org_id", 1}, {"uid", "f"}, {"is_folder", true}});
+  const std::tuple<std::string, std::string, std::string, std::string_view> cases[] = {
+      {"f", "", "", "0/0 Load {alertname=Load, host=a} - Alerting"},
+      {"f", "d", "7", "5/7 Load {alertname=Load, host=a} - Alerting"},
+      {"f", "d", "seven", ""},
+      {"f", "gone", "7", "6/0 Load {alertname=Load, host=a} - Alerting"},
+      {"gone", "gone", "7", ""},
   };
-  for (const auto& [dashboard, panel, text] : cases) {
+  for (const auto& [folder, dashboard, panel, text] : cases) {
     models::AlertRule model = store::testkit::NewRule("Load");
+    model.NamespaceUID = folder;
     if (!dashboard.empty()) {
       model.Annotations = {{"__dashboardUid__", dashboard}, {"__panelId__", panel}};
     }
