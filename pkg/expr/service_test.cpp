@@ -5,8 +5,8 @@
 #include "base/json/json.h"
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
-#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/on_wait.h"
 #include "base/text/strings.h"
 #include "pkg/expr/data_source.h"
 #include "pkg/services/datasources/testkit/idle.h"
@@ -128,20 +128,6 @@ TEST(PipelineTest, SaysWhatIsWrongWithAModel) {
   EXPECT_FAILS(BuildPipeline(request), "missing datasource uid in query with refId A");
 }
 
-/// Runs `action` when the calling thread has to wait.
-class OnWait final : public tasks::WaitObserver {
- public:
-  explicit OnWait(std::function<void()> action) : action(std::move(action)) { tasks::ObserveWaits(this); }
-  OnWait(const OnWait&) = delete;
-  OnWait& operator=(const OnWait&) = delete;
-  ~OnWait() { tasks::ObserveWaits(nullptr); }
-
-  void AboutToWait() override { action(); }
-
- private:
-  const std::function<void()> action;
-};
-
 class ExpressionServiceTest : public ::testing::Test,
                               public backend::QueryDataHandler,
                               public datasources::testkit::IdleDataSources {
@@ -184,7 +170,7 @@ class ExpressionServiceTest : public ::testing::Test,
   Result<> RunUnsent(const Request& request, bool othersGoOn = false) {
     const Context shared = tsdb::WithAllowance({});
     const CancelScope operation = shared.WithCancel();
-    const OnWait waiting([&] {
+    const testkit::OnWait waiting([&] {
       if (othersGoOn) {
         unsent.erase(unsent.begin());
       } else {

@@ -5,6 +5,7 @@
 #include "base/os/file.h"
 #include "base/tasks/clock.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/on_wait.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -16,7 +17,6 @@
 #include "pkg/plugins/repo/repo.h"
 #include "pkg/plugins/repo/testkit/repository.h"
 #include "pkg/plugins/testkit/back_end.h"
-#include "pkg/plugins/testkit/on_wait.h"
 
 namespace lumeris::plugins::manager {
 namespace {
@@ -64,7 +64,7 @@ struct Server {
       if (Replaceable.contains(id)) {
         made->Failure = backendplugin::PluginUnavailableError;
         const CancelScope call = Context().WithCancel();
-        const plugins::testkit::OnWait leave([&] { call.Cancel(); });
+        const lumeris::testkit::OnWait leave([&] { call.Cancel(); });
         EXPECT_FAILS(Client.QueryData(call, {.PluginContext = {.PluginID = id}}), ErrCanceled) << id;
         made->Failure.reset();
       }

@@ -2,9 +2,9 @@
 
 #include "base/crypto/encoding.h"
 #include "base/json/json.h"
-#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/testkit/on_wait.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/plugins/client.h"
@@ -307,20 +307,6 @@ TEST_F(TestData, TheCallsOfOneRequestShareTheLimit) {
   }
 }
 
-/// Ends the operation once its thread has to wait.
-class Impatience final : public tasks::WaitObserver {
- public:
-  explicit Impatience(const CancelScope& operation) : operation(operation) { tasks::ObserveWaits(this); }
-  Impatience(const Impatience&) = delete;
-  Impatience& operator=(const Impatience&) = delete;
-  ~Impatience() { tasks::ObserveWaits(nullptr); }
-
-  void AboutToWait() override { operation.Cancel(); }
-
- private:
-  const CancelScope& operation;
-};
-
 TEST_F(TestData, OnlyAFewRequestsMakeMuchDataAtOnce) {
   const std::string name(1 << 20, 'x');
   const std::string arrow = crypto::Base64Encode(
@@ -337,7 +323,7 @@ TEST_F(TestData, OnlyAFewRequestsMakeMuchDataAtOnce) {
   };
   const auto ask = [&](const Context& request, const std::string& type, const std::string& model) {
     const CancelScope operation = request.WithCancel();
-    const Impatience impatience(operation);
+    const testkit::OnWait impatience([&] { operation.Cancel(); });
     return service.QueryData(operation, {.Queries = {Query("A", type, model)}});
   };
 

@@ -2,11 +2,11 @@
 
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/testkit/on_wait.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/plugins/backendplugin/errors.h"
 #include "pkg/plugins/config/config.h"
 #include "pkg/plugins/testkit/back_end.h"
-#include "pkg/plugins/testkit/on_wait.h"
 #include "plugin-sdk/data/frame.h"
 
 namespace lumeris::plugins::client {
@@ -128,7 +128,7 @@ TEST_F(PluginClientTest, QueriesAreAskedAgainAfterAnUpdate) {
   int waits = 0;
   const CancelScope call = ctx.WithCancel();
   std::function<void()> whenWaiting;
-  const plugins::testkit::OnWait observer([&] {
+  const lumeris::testkit::OnWait observer([&] {
     ++waits;
     whenWaiting();
   });

@@ -48,7 +48,7 @@ void InMemory::EndReplacement(std::string_view id) {
   std::unique_lock lock(replacementsMutex);
   Replacement& replacement = replacements[std::string(id)];
   ++replacement.Ended;
-  // Every query takes the lock, and this wakes all who wait.
+  // Without the lock, which every query takes: `Cancel` wakes all who wait.
   lock.unlock();
   replacement.UnderWay.Cancel();
 }

@@ -28,8 +28,8 @@ class InMemory {
   /// Fails when there is none.
   Result<> Remove(std::string_view id);
 
-  /// The first comes before the plug-in's version is stopped, the second when a version runs again. Nobody waits for
-  /// that beyond `deadline`.
+  /// Called before a plug-in's running version is stopped, and `EndReplacement` once a version runs again. Nobody waits
+  /// for that beyond `deadline`.
   void BeginReplacement(std::string_view id, Instant deadline);
   void EndReplacement(std::string_view id);
 
@@ -43,7 +43,7 @@ class InMemory {
  private:
   struct Replacement {
     int64_t Ended = 0;
-    CancelScope UnderWay;  ///< Ends with the last one, or at its deadline.
+    CancelScope UnderWay;  ///< Ends with the latest replacement, or at its deadline.
   };
 
   mutable std::shared_mutex mutex;

@@ -146,7 +146,7 @@ class CorrelationsService final : public Service {
     });
   }
 
-  /// In a transaction, because that is repeated after a deadlock, as servers that provision at the same time have them.
+  /// In a transaction, because that is repeated after a deadlock. Servers that provision at the same time cause some.
   Result<> Execute(const Context& ctx, std::string_view statement, const auto&... args) const {
     return db.WithTransactionalDbSession(ctx,
                                          [&](DBSession& session) { return session.Exec(statement, args...).Status(); });

@@ -78,9 +78,9 @@ class MultiOrgAlertmanager : public Alertmanagers {
   virtual Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) = 0;
 
   /// Saves a posted configuration and puts it in force, or changes nothing. Secure settings that it leaves out stay.
-  /// Contact points that can't be built and unknown time zones are refused, unless they are stored already.
-  /// The guard, if there is one, is asked about exactly what is replaced, so maybe several times; not where nothing
-  /// readable is stored. Fails with its error, `UnknownReceiverError`, `AlertmanagerConfigRejectedError` or
+  /// Contact points that can't be built and unknown time zones are refused, unless they are stored already. The guard,
+  /// if there is one, is asked about exactly what is replaced, so maybe several times; not where nothing readable is
+  /// stored. Fails with its error, `UnknownReceiverError`, `AlertmanagerConfigRejectedError` or
   /// `ErrOrgAlertmanagerMissing`.
   virtual Result<> ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
                                                   const definitions::PostableUserConfig& config,

@@ -29,7 +29,7 @@ EmbeddedContactPoint ToEmbedded(const PostableZephrinReceiver& stored) {
           .DisableResolveMessage = stored.DisableResolveMessage};
 }
 
-/// Refuses a new contact point whose secrets are those that were shown of another.
+/// Refuses a new contact point that was copied from a shown one, and has "[REDACTED]" for a secret.
 Result<> RequireSecrets(const EmbeddedContactPoint& contactPoint) {
   for (const std::string& key : contactPoint.SecretKeys().Or({})) {
     if (contactPoint.Settings.Get(key).MustString() == RedactedValue) {
@@ -136,7 +136,7 @@ Result<EmbeddedContactPoint> ContactPointService::CreateContactPoint(const Conte
         "receivers across all contact points",
         contactPoint.UID, other->second->Name);
   }
-  // The server would not start any more with a file that it has accepted so far.
+  // Otherwise the server would no longer start with a file that it has accepted so far.
   if (provenance != models::ProvenanceFile) {
     TRY(RequireSecrets(contactPoint));
   }
@@ -165,7 +165,7 @@ Result<> ContactPointService::UpdateContactPoint(const Context& ctx, int64_t org
     return errors::Format("%w: contact point with uid '%s' not found", ObjectNotFoundError, contactPoint.UID);
   }
   contactPoint.Settings = contactPoint.Settings.DeepCopy();
-  std::map<std::string, std::string> kept;  // Encrypted anew under a wrong secret key, they would be lost.
+  std::map<std::string, std::string> kept;  // Stored secrets: encrypted anew under a wrong key, they would be lost.
   for (const std::string& key : TRY_OR(contactPoint.SecretKeys(), InvalidObjectSpec(error))) {
     if (contactPoint.Settings.Get(key).MustString() == RedactedValue) {
       contactPoint.Settings.Set(key, TRY(StoredSecret(ctx, *stored->second, key)));

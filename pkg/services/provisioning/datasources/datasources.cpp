@@ -132,7 +132,7 @@ class DatasourceProvisioner {
     return files;
   }
 
-  /// Also fills in the default organisation and access.
+  /// Also fills in the default organisation and access, and 0 for an organisation that doesn't exist.
   Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files,
                                      utils::PassedOver& passedOver) const {
     std::set<int64_t> orgsWithDefault;
@@ -199,7 +199,7 @@ class DatasourceProvisioner {
     for (Outgoing& outgoing : links) {
       outgoing.Path = file.Path;
       for (const correlations::CreateCorrelationCommand& command : outgoing.Commands) {
-        // What no data source has by now is this file's mistake, not a later file's doing.
+        // A target that is gone by now is this file's mistake: only later files' changes are followed.
         ofRun.Former.erase({command.OrgId, command.TargetUID});
       }
       ofRun.BySource[outgoing.SourceUID] = std::move(outgoing);
@@ -229,7 +229,7 @@ class DatasourceProvisioner {
     return {};
   }
 
-  /// As stored correlations do, these go with a target that has another uid by now, or was deleted.
+  /// Like stored correlations, these follow a target to its new uid, and are dropped with one that was deleted.
   static void FollowTargets(const FormerUIDs& formerUIDs,
                             std::vector<correlations::CreateCorrelationCommand>& commands) {
     for (correlations::CreateCorrelationCommand& command : std::exchange(commands, {})) {
@@ -314,10 +314,10 @@ class DatasourceProvisioner {
     return false;
   }
 
-  /// Gives a data source the name of its entry, which another one has. That one gets the name that the files have for
-  /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so
-  /// that no password goes to the address of another. Returns false, and changes nothing, if the files don't have the
-  /// uid of one that would lose its name: it is somebody's own.
+  /// Gives `taker` the name of its entry, which another data source has. That one gets the name that the files have for
+  /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so that no
+  /// password goes to the address of another. Returns false, and changes nothing, if the files don't have the uid of
+  /// one that would lose its name: it is somebody's own.
   Result<bool> TakeName(const Context& ctx, const DataSource& taker, const UpsertDataSourceFromConfig& entry,
                         const std::vector<Configs>& files) const {
     // Secrets lie under the names, and a secrets plug-in doesn't roll back. So each new name has a transaction of its
@@ -381,7 +381,7 @@ class DatasourceProvisioner {
     return "";
   }
 
-  /// Changes nothing else.
+  /// Changes the name alone.
   Result<> Rename(const Context& ctx, const DataSource& stored, const std::string& name) const {
     // Everything that an update would empty if it were missing here.
     return services.DataSources

@@ -64,8 +64,8 @@ class ProvisioningServiceImpl final : public ProvisioningService,
   /// Fails, and thereby ends the server, when the dashboards can't be provisioned at first.
   Result<> Run(const Context& ctx) override;
 
-  /// Waits for the walks of the readers that it replaces. After a failure the former readers stay, unless it has only
-  /// passed over providers whose organisations don't exist.
+  /// Waits for the walks of the readers that it replaces. After a failure the former readers stay, unless only
+  /// providers whose organisations don't exist have failed.
   Result<> ProvisionDashboards(const Context& ctx) override;
   Result<> ProvisionDatasources(const Context& ctx) override;
   Result<> ProvisionPlugins(const Context& ctx) override;
@@ -80,7 +80,7 @@ class ProvisioningServiceImpl final : public ProvisioningService,
 
  private:
   std::string PathOf(std::string_view kind) const;
-  /// Logs a failure, and each entry that was passed over by itself. Returns it with the prefix.
+  /// Logs a failure, with a line for each entry that was passed over. Returns it with the prefix.
   Result<> Report(const Result<>& provisioned, std::string_view prefix, std::string_view message) const;
   std::shared_ptr<dashboards::Provisioner> Current() const;
 

@@ -13,7 +13,7 @@ namespace lumeris::provisioning::utils {
 
 /// The failures of entries that name an organisation or a data source which doesn't exist. Somebody may have deleted or
 /// renamed it in the browser, so a run applies everything else before it fails with them. An error with this payload
-/// says that it has.
+/// says that everything else has been applied.
 struct PassedOver {
   /// Notes the failure of such an entry. Returns any other failure, which ends the run.
   Result<> Note(const Error& failure);
@@ -26,9 +26,8 @@ struct PassedOver {
   std::vector<Error> Failures;
 };
 
-/// Many files delete first what they make anew. Whether a deletion has to be left out, because the file makes that only
-/// for an organisation that doesn't exist: a mistyped number must not cost anything. Entries have 0 for such an
-/// organisation.
+/// Whether a file's deletion of `name` is left out, because the entry that would make it anew has a missing
+/// organisation and so an `OrgID` of 0. The number may just be mistyped, which must not cost anything.
 template <class Entry>
 bool IsSpared(int64_t orgID, std::string_view name, const std::vector<Entry>& entries, std::string Entry::*nameOf) {
   return std::ranges::none_of(entries,

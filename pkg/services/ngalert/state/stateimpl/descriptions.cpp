@@ -76,7 +76,7 @@ models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const Templat
       logger.Error("error in expanding template", "name", entry.Name, "value", entry.Text, "err", value.Err());
       value = std::string(entry.Text);
     } else if (&entries == &labels && value->contains('\n')) {
-      // The actions stand on lines of their own, and matchers compare the whole text.
+      // Template actions on lines of their own leave line breaks, and matchers compare the whole text.
       value = std::string(text::TrimSpace(*value));
     }
     expanded.emplace(entry.Name, *std::move(value));

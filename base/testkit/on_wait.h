@@ -4,9 +4,9 @@
 
 #include "base/tasks/wait.h"
 
-namespace lumeris::plugins::testkit {
+namespace lumeris::testkit {
 
-/// Runs an action whenever the calling thread is about to wait: the way to act on a query that certainly waits.
+/// Runs an action whenever the calling thread is about to wait, so that a test acts while a call certainly waits.
 class OnWait final : public tasks::WaitObserver {
  public:
   explicit OnWait(std::function<void()> action) : action(std::move(action)), before(tasks::ObserveWaits(this)) {}
@@ -21,4 +21,4 @@ class OnWait final : public tasks::WaitObserver {
   tasks::WaitObserver* const before;
 };
 
-}  // namespace lumeris::plugins::testkit
+}  // namespace lumeris::testkit
