@@ -293,6 +293,9 @@ class DatasourceProvisioner {
     if (!found || TRY(IsClaimedByName(ctx, *found, entry, files))) {
       return named;  // Two can't share a uid, so if it is taken, the entry fails.
     }
+    if (named && entry.URL == named->Url && entry.URL != found->Url) {
+      return named;  // The files have exchanged the uids, not the names, and passwords must stay with their addresses.
+    }
     return !named || TRY(TakeName(ctx, *found, entry, files)) ? found : named;
   }
 

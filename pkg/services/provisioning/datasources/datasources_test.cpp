@@ -183,6 +183,19 @@ TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
   }
 }
 
+TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirUidsAreExchanged) {
+  ASSERT_OK(
+      Apply("datasources: [{name: a, type: graphite, uid: 1, url: 'http://a', secureJsonData: {token: of a}}, "
+            "{name: b, type: graphite, uid: 2, url: 'http://b', secureJsonData: {token: of b}}]"));
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, uid: 2, url: 'http://a'}, "
+                     "{name: b, type: graphite, uid: 1, url: 'http://b'}]"),
+               lumeris::datasources::DataSourceUidExistsError);
+  for (const std::string name : {"a", "b"}) {
+    EXPECT_EQ(Stored(name).Url, "http://" + name);
+    EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "of " + name);
+  }
+}
+
 TEST_P(ProvisionedDataSourcesTest, NeverGetSecretsOfOthersWhenAPluginFailsDuringAnExchange) {
   graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue("true");
   secrets::kvstore::testkit::MemoryPlugin plugin;
