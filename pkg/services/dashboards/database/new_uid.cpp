@@ -39,24 +39,48 @@ Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, co
   return {};
 }
 
-/// Adds the panels with queries, also those of collapsed rows. The front end leaves queries in headings, too, with
-/// which many dashboards begin alike.
-void AddPanels(const json::Value& holder, std::vector<json::Value>& panels) {
+/// Whether a panel has queries of its own.
+bool HasQueries(const json::Value& panel) {
+  // The front end leaves queries in headings and lists, too, which many dashboards share.
+  static constexpr std::string_view WithoutQueries[] = {"row", "text", "dashlist", "alertlist"};
+  // The data source of a panel that shows the results of another panel.
+  constexpr std::string_view OtherPanel = "-- Dashboard --";
+  const json::Value& source = panel["datasource"];
+  return panel["targets"].Size() > 0 && std::ranges::count(WithoutQueries, panel["type"]) == 0 &&
+         source != OtherPanel && source["uid"] != OtherPanel;
+}
+
+/// Adds the title, data source and queries of each panel that has queries, also of those in collapsed rows. All else
+/// changes by itself, when panels are moved or a newer version of the front end saves them.
+void AddPanels(const json::Value& holder, std::vector<std::string>& panels) {
   for (const json::Value& panel : holder["panels"].Items()) {
-    const bool isHeading = panel["type"] == "row" || panel["type"] == "text";
-    if (!isHeading && panel["targets"].Size() > 0) {
-      panels.push_back(panel);
+    if (HasQueries(panel)) {
+      panels.push_back(
+          MUST(json::Marshal(json::Value::Array({panel["title"], panel["datasource"], panel["targets"]}))));
     }
     AddPanels(panel, panels);
   }
 }
 
+std::vector<std::string> SortedPanels(const json::Value& dashboard) {
+  std::vector<std::string> panels;
+  AddPanels(dashboard, panels);
+  std::ranges::sort(panels);
+  return panels;
+}
+
+/// Whether each dashboard shares at least half of its panels with the other, and at least one.
+bool AreAlike(const std::vector<std::string>& panels, const std::vector<std::string>& earlier) {
+  std::vector<std::string> same;
+  std::ranges::set_intersection(panels, earlier, std::back_inserter(same));
+  return !same.empty() && 2 * same.size() >= std::max(panels.size(), earlier.size());
+}
+
 /// Whether the file from which a dashboard is saved was about another one so far. A new release can change the title
-/// together with the uid, or the panels, or a person may have changed them, so one thing in common with any version is
-/// enough. If no version from a file is left, nobody knows.
+/// together with the uid, or the panels, or a person may have changed them, so the title or half of the panels of any
+/// version are enough. If no version from a file is left, nobody knows.
 Result<bool> WasAboutAnother(DBSession& session, const DashboardRow& before, const models::Dashboard& saved) {
-  std::vector<json::Value> panels;
-  AddPanels(saved.Data.Interface(), panels);
+  const std::vector<std::string> panels = SortedPanels(saved.Data.Interface());
   session.Cols("created_by", "data").Where("dashboard_id=?", saved.Id).Desc("version");
   const auto versions = TRY(session.Find<dashver::DashboardVersion>());
   const auto fromFile = std::ranges::find_if(versions, [](const auto& version) { return version.CreatedBy < 0; });
@@ -71,9 +95,7 @@ Result<bool> WasAboutAnother(DBSession& session, const DashboardRow& before, con
     if (model["uid"] != fileUID && model["uid"] != before.Uid) {
       continue;
     }
-    std::vector<json::Value> earlier;
-    AddPanels(model, earlier);
-    if (model["title"] == saved.Title || std::ranges::find_first_of(panels, earlier) != panels.end()) {
+    if (model["title"] == saved.Title || AreAlike(panels, SortedPanels(model))) {
       return false;
     }
   }
@@ -87,10 +109,14 @@ Result<> SwitchOffLinkToAnother(DBSession& session, const DashboardRow& before, 
   if (enabled.empty() || !TRY(WasAboutAnother(session, before, saved))) {
     return {};
   }
-  return session
-      .Exec("UPDATE dashboard_public SET is_enabled=? WHERE org_id=? AND dashboard_uid=?", false, before.OrgId,
-            before.Uid)
-      .Status();
+  TRY(session.Exec("UPDATE dashboard_public SET is_enabled=? WHERE org_id=? AND dashboard_uid=?", false, before.OrgId,
+                   before.Uid));
+  session.AfterCommit([orgID = saved.OrgId, oldUID = before.Uid, newUID = saved.Uid, title = saved.Title] {
+    static const log::Logger logger = log::New("dashboard-store");
+    logger.Warn("Switched off a public link, because the file of its dashboard is about another one now", "orgId",
+                orgID, "oldUid", oldUID, "newUid", newUID, "newTitle", title);
+  });
+  return {};
 }
 
 }  // namespace

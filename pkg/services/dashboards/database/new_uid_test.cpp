@@ -1,4 +1,6 @@
+#include "base/json/json.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/testkit/store.h"
 
@@ -112,14 +114,20 @@ TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
   EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
 }
 
-// A version is "author uid title panels", where the file's author is 0. The panel "a" has a query, "#a" is a heading.
+// A version is "author uid title panels", where the file's author is 0. A panel is "title/type/datasource/query", in
+// which "0" stands for all that is missing.
 TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) {
-  const auto save = [&](std::string_view version, int64_t id) {
-    const std::vector<std::string> parts = text::Split(version, " ");
+  const auto save = [&](std::string_view version, int64_t id, const BeforeCommitFunc& beforeCommit = {}) {
+    const std::vector<std::string> parts = text::SplitN(version, " ", 4);
     json::Value panels = json::Value::Array();
-    for (const std::string& name : text::Split(parts.at(3), ",")) {
-      const char* type = name.starts_with('#') ? "text" : "graph";
-      panels.Append(json::Value::Object({{"type", type}, {"title", name}, {"targets", json::Value::Array({"query"})}}));
+    for (const std::string& panel : text::Split(parts.at(3), ",")) {
+      std::vector<std::string> fields = text::Split(panel, "/");
+      fields.resize(4, "0");
+      panels.Append(json::Value::Object({{"id", panels.Size()},
+                                         {"title", fields[0]},
+                                         {"type", fields[1]},
+                                         {"datasource", MUST(json::Unmarshal<json::Value>(fields[2]))},
+                                         {"targets", json::Value::Array({json::Value::Number(fields[3])})}}));
     }
     const json::Value row = json::Value::Object({{"type", "row"}, {"panels", panels}});
     const json::Value model = json::Value::Object(
@@ -129,7 +137,7 @@ TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) 
                                                .Overwrite = true,
                                                .OrgId = 1,
                                                .TakeOverSharing = parts[0] == "0"};
-    return MUST(dashboards->SaveDashboard(ctx, command)).Id;
+    return dashboards->SaveDashboard(ctx, command, beforeCommit);
   };
   struct Case {
     std::string_view What;
@@ -140,7 +148,18 @@ TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) 
   const Case cases[] = {
       {"another title", {"0 u X a,b"}, "0 v Y b,c", true},
       {"other panels", {"0 u X a,b"}, "0 v X c", true},
-      {"another dashboard", {"0 u X #h,a"}, "0 v Y #h,b", false},
+      {"half of the panels, in other places", {"0 u X a,b,c,d"}, "0 v Y e,a,b", true},
+      {"a third of the panels, which was there twice", {"0 u X a,b,a"}, "0 v Y a,d,e", false},
+      {"a third of the earlier panels", {"0 u X a,b,a"}, "0 v Y a", false},
+      {"a third of the new panels", {"0 u X a"}, "0 v Y a,b,a", false},
+      {"another data source", {"0 u X a/0/1"}, "0 v Y a/0/2", false},
+      {"another query", {"0 u X a/0/0/1"}, "0 v Y a/0/0/2", false},
+      {"another dashboard", {"0 u X h/text,i/row,a"}, "0 v Y h/text,i/row,b", false},
+      {"another dashboard, whose panels show the results of its first one",
+       {R"(0 u X a,c/0/"-- Dashboard --",d/0/{"uid":"-- Dashboard --"})"},
+       R"(0 v Y b,c/0/"-- Dashboard --",d/0/{"uid":"-- Dashboard --"})",
+       false},
+      {"nothing but the same lists", {"0 u X h/dashlist,i/alertlist"}, "0 v Y h/dashlist,i/alertlist", false},
       {"another dashboard, but a person saved the one before", {"0 u X a", "7 u Mine b"}, "0 v Y c", false},
       {"renamed and edited by a person", {"0 u X a", "7 u Mine b"}, "0 v X c", true},
       {"the file's last version is trimmed", {"7 u Mine b"}, "0 v X a", true},
@@ -152,13 +171,20 @@ TEST_P(NewUIDTest, APublicLinkDoesNotLeadToAnotherDashboardWhenAFileIsReplaced) 
   for (const Case& test : cases) {
     int64_t id = 0;
     for (const std::string_view version : test.Versions) {
-      id = save(version, id);
+      id = MUST(save(version, id)).Id;
     }
     const std::string uid = MUST(dashboards->GetDashboard(ctx, {.Id = id, .OrgId = 1})).Uid;
     InsertRow(store, "dashboard_public",
               {{"uid", "p"}, {"org_id", 1}, {"dashboard_uid", uid}, {"access_token", "link"}, {"is_enabled", true}});
-    save(test.Next, id);
+    const lumeris::testkit::LogCapture log;
+    EXPECT_FAILS(save(test.Next, id, [](auto&&...) -> Result<> { return ErrDashboardNotFound; }), ErrDashboardNotFound);
+    const Dashboard next = MUST(save(test.Next, id));
     EXPECT_EQ(Rows("SELECT uid FROM dashboard_public WHERE is_enabled").size(), test.StaysOn ? 1 : 0) << test.What;
+    const std::string warning = text::Format(
+        R"(level=warn msg="Switched off a public link, because the file of its dashboard is about another one now" )"
+        "orgId=1 oldUid=%s newUid=%s newTitle=%s",
+        uid, next.Uid, next.Title);
+    EXPECT_EQ(log.CountLinesWith(warning), test.StaysOn ? 0 : 1) << test.What;
     MUST(dashboards->DeleteDashboard(ctx, {.Id = id, .OrgId = 1}));
   }
 }
