@@ -325,14 +325,30 @@ TEST_F(KindsTest, SendWhatCouldBeRendered) {
   EXPECT_THAT(Calls.Poll()->Body, Not(HasSubstr("attachment")));
 }
 
-TEST_F(KindsTest, CountTheAlertsInATitleThatFails) {
+TEST_F(KindsTest, CountTheAlertsBehindATemplateThatFails) {
   SetAlerts(false);
-  const std::pair<std::string_view, PeerAnswer> cases[] = {
-      {"slack", {.Body = "ok"}}, {"teams", {.Body = "1"}}, {"teams", {.Status = 202}}};  // A workflow of Teams.
-  for (const auto& [kind, answer] : cases) {
+  constexpr std::string_view Broken = "Hot{{ template `deleted` . }}";
+  constexpr std::string_view Default = "{{ template `default.title` . }}";
+  const std::tuple<std::string_view, std::string_view, PeerAnswer, std::string_view> cases[] = {
+      {"slack", Broken, {.Body = "ok"}, R"("title":"Hot... [FIRING:2] Hot ")"},
+      {"teams", Broken, {.Body = "1"}, R"("text":"Hot... [FIRING:2] Hot ")"},
+      {"teams", Broken, {.Status = 202}, R"("text":"Hot... [FIRING:2] Hot ")"},  // A workflow of Teams.
+      {"slack", "Disk", {}, R"("text":"a... [FIRING:2] Hot ")"},
+      {"teams", "Disk", {.Body = "1"}, R"("text":"a... [FIRING:2] Hot ")"},
+      {"wecom", "Disk", {}, R"("# Disk\na... [FIRING:2] Hot \n")"},
+      {"sensugo", "unused", {}, R"("output":"a... [FIRING:2] Hot ")"},
+      {"slack", Default, {}, R"("text":"a")"},
+      {"teams", Default, {.Body = "1"}, R"("text":"a")"},
+      {"wecom", Default, {}, R"("# [FIRING:2] Hot \na\n")"},
+      // A long title is cut behind the count.
+      {"slack", "{{ template `default.title` . }}{{ printf `%1024d` 1 }}", {}, R"("text":"a")"},
+  };
+  for (const auto& [kind, title, answer, sent] : cases) {
     Answers.Offer(answer);
-    EXPECT_OK(Notify(kind, R"({"url":"{peer}","title":"Hot{{ template `deleted` . }}"})"));
-    EXPECT_THAT(Calls.Poll()->Body, HasSubstr(R"("Hot... [FIRING:2] Hot ")")) << kind;
+    constexpr std::string_view Text = "a{{ template `deleted` . }}";
+    EXPECT_OK(Notify(kind, text::Format(R"({"url":"{peer}","apikey":"k","title":"%s","text":"%s","message":"%s"})",
+                                        title, Text, Text)));
+    EXPECT_THAT(Calls.Poll()->Body, HasSubstr(sent)) << kind;
   }
 }
 

@@ -47,11 +47,12 @@ std::string_view StatusColor(const ExtendedData& data) {
   return data.Status == "firing" ? "#D63232" : "#36a64f";
 }
 
-std::string RenderWithCount(TmplText& render, std::string_view text) {
+std::string RenderWithCount(TmplText& render, std::string_view text, std::string_view title) {
   const std::optional<Error> earlier = std::exchange(render.Failure, std::nullopt);
   std::string rendered = render(text);
-  if (render.Failure) {
-    rendered = text::TrimSpace(rendered).empty() ? render(DefaultTitle)
+  if (render.Failure && (title.empty() || !title.contains(text::TrimSpace(render(Subject))))) {
+    // Below a title, the default title could be the same line again: people may define it anew.
+    rendered = text::TrimSpace(rendered).empty() ? render(title.empty() ? DefaultTitle : Subject)
                                                  : text::Concat(rendered, Ellipsis, " ", render(Subject));
   }
   if (earlier) {

@@ -22,8 +22,9 @@ void SetDefault(std::string& setting, std::string_view fallback);
 std::string_view StatusColor(const ExtendedData& data);
 
 /// For a text that is to show how many alerts there are, though its template may fail for one of them: then the
-/// rendered part and their count, or the default title if nothing was rendered.
-std::string RenderWithCount(TmplText& render, std::string_view text);
+/// rendered part and their count, or the default title if nothing was rendered. Adds nothing if the rendered title
+/// above the text has the count.
+std::string RenderWithCount(TmplText& render, std::string_view text, std::string_view title = "");
 
 /// For a text without which the service refuses the message: if nothing comes of it, the default title takes its place.
 std::string RenderRequired(TmplText& render, std::string_view text);

@@ -46,7 +46,7 @@ class SensuGoNotifier final : public Base {
     logger.Debug("sending Sensu Go result");
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     const json::Value event = Compose(ctx, alerts, render);
-    std::string output = render(config.Message);
+    std::string output = RenderWithCount(render, config.Message);
     ReportFailure(render, logger, "sensugo message");
     json::Value check = event["check"];  // Shared with the event.
     const std::string body = TRY(ComposeWithin(MaxRequestSize, {&output}, [&] {

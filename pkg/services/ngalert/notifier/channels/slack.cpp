@@ -146,10 +146,11 @@ class SlackNotifier final : public Base {
                          .Username = render(settings.Username),
                          .IconEmoji = render(settings.IconEmoji),
                          .IconURL = render(settings.IconURL)};
-    const std::string title = CutToCharacters(RenderWithCount(render, settings.Title), MaxTitleLength);
+    const std::string wholeTitle = RenderWithCount(render, settings.Title);
+    const std::string title = CutToCharacters(wholeTitle, MaxTitleLength);
     Attachment attachment{.Title = title,
                           .TitleLink = RuleListURL(environment->Template),
-                          .Text = CutToCharacters(render(settings.Text), MaxTextLength),
+                          .Text = CutToCharacters(RenderWithCount(render, settings.Text, wholeTitle), MaxTextLength),
                           .Fallback = title,
                           .Footer = "Lumeris v" + environment->BuildVersion,
                           .Color = std::string(StatusColor(render.Data)),

@@ -123,7 +123,7 @@ class TeamsNotifier final : public Base {
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     std::string title = RenderWithCount(render, config.Title);
-    std::string text = render(config.Message);
+    std::string text = RenderWithCount(render, config.Message, title);
     ReportFailure(render, logger, "Teams message");
     const std::string url = RenderURL(render, logger, "Teams URL", config.URL);
     const std::vector<std::string> images = ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxRequestSize / 2);

@@ -122,6 +122,24 @@ TEST(TmplText, CountsTheAlertsBehindATextThatFails) {
   EXPECT_EQ(RenderWithCount(render, ""), "");
   EXPECT_THAT(RenderWithCount(render, "{{ template `deleted` . }}"), testing::StartsWith("[FIRING:3] High CPU"));
   EXPECT_EQ(render.Failure->Text(), failure);
+
+  const std::string_view below[][3] = {
+      {"Disk", Rooms, "a 12 b ... [FIRING:3] High CPU kept "},
+      {"Disk", "{{ template `deleted` . }}", "[FIRING:3] High CPU kept "},
+      {" ", "{{ template `deleted` . }}", "[FIRING:3] High CPU kept "},
+      {"[FIRING:3] High CPU kept", Rooms, "a 12 b "},
+      {"Disk", "{{ range .Alerts.Resolved }}{{ end }}", ""},
+  };
+  for (const auto& [title, text, expected] : below) {
+    EXPECT_EQ(RenderWithCount(render, text, title), expected) << title;
+  }
+}
+
+TEST(TmplText, CountsTheAlertsBelowATitleThatWasDefinedAnew) {
+  Notification notification(R"({{ define "default.title" }}Disk{{ end }})");
+  notification.Add({{"alertname", "High CPU"}}, {});
+  TmplText render = notification.Text();
+  EXPECT_EQ(RenderWithCount(render, "{{ template `deleted` . }}", "Disk"), "[FIRING:1] High CPU kept ");
 }
 
 TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {

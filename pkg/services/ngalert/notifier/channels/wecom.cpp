@@ -110,7 +110,7 @@ class WeComNotifier final : public Base {
   json::Value Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts, size_t maxSize) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     const std::string title = render(settings.Title);
-    const std::string message = render(settings.Message);
+    const std::string message = RenderWithCount(render, settings.Message, title);
     ReportFailure(render, logger, "WeCom message");
     const std::string content =
         CutToBytes(text::Concat(settings.MsgType == "markdown" ? "# " : "", title, "\n", message, "\n"), maxSize);
