@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "base/http/client.h"
+#include "base/io/io.h"
 #include "base/json/json.h"
 #include "base/tasks/mutex.h"
 #include "base/tasks/sleeper.h"
@@ -22,6 +23,8 @@ constexpr Duration TimeLimit = 2s;
 constexpr size_t MaxHeld = size_t{16} << 20U;
 /// An endpoint that refuses so many requests in a row is left alone until the next time.
 constexpr int MaxRefusals = 500;
+/// How much of an error's text is read.
+constexpr size_t MaxErrorText = size_t{4} << 10U;
 
 bool IsSuccess(int status) {
   return status >= http::StatusOK && status < http::StatusMultipleChoices;
@@ -37,6 +40,8 @@ struct Protocol {
   std::string_view Unexpected;
   std::string_view CannotConstruct;
   std::string_view CannotSend;
+  /// A 500 with this text, if there is one, refuses an item like a 400.
+  std::string_view Refusal;
   std::vector<std::pair<std::string_view, std::string_view>> Header;
 };
 
@@ -167,7 +172,7 @@ class Writer {
     return second;
   }
 
-  /// The status of the answer.
+  /// The status of the answer, or 400 for a 500 that refuses an item.
   Result<int> Post(std::string body) const {
     const Endpoint current = CurrentEndpoint();
     const auto failure = [](std::string_view text, const Error& cause) {
@@ -189,7 +194,15 @@ class Writer {
     if (IsSuccess(response.StatusCode)) {
       logger.Debug(protocol.Sent, "url", url, "elapsed", clock.Since(start));
     }
-    return response.StatusCode;
+    return RefusesItem(response) ? http::StatusBadRequest : response.StatusCode;
+  }
+
+  bool RefusesItem(const http::Response& response) const {
+    if (protocol.Refusal.empty() || response.StatusCode != http::StatusInternalServerError) {
+      return false;
+    }
+    io::LimitedReader text(*response.Body, MaxErrorText);
+    return io::ReadAll(text).Or("").contains(protocol.Refusal);
   }
 
   Endpoint CurrentEndpoint() const {
@@ -230,6 +243,8 @@ const Protocol RemoteWrite{
     .Unexpected = "unexpected response code from remote write endpoint",
     .CannotConstruct = "error constructing remote write request",
     .CannotSend = "error sending remote write request",
+    // Versions such as 2.42 say this of a sample from before their `out_of_order_time_window`.
+    .Refusal = "too old sample",
     .Header = {{"Content-Type", "application/x-protobuf"},
                {"Content-Encoding", "snappy"},
                {"X-Prometheus-Remote-Write-Version", "0.1.0"}},

@@ -31,19 +31,26 @@ class RemoteEndpoint : public testing::Test {
 
   Received Receive() { return MUST(received.Receive({})); }
 
-  void Answer(int status) { MUST(answers.Send({}, status)); }
+  void Answer(int status, std::string body = "") { MUST(answers.Send({}, {status, std::move(body)})); }
 
   Endpoint At() const {
     return {.URL = server.URL() + "/push", .BasicAuth = BasicAuth{.User = "ann", .Password = "secret"}};
   }
 
+  struct Reply {
+    int Status = http::StatusServiceUnavailable;
+    std::string Body;
+  };
+
   testkit::ManualClock clock;
   tasks::Queue<Received> received{100};
-  tasks::Queue<int> answers{100};
+  tasks::Queue<Reply> answers{100};
   const http::testkit::TestServer server{[this](http::ResponseWriter& writer, http::Request& request) {
     std::string body = MUST(io::ReadAll(*request.Body));
     MUST(received.Send({}, {request, std::move(body)}));
-    writer.WriteHeader(answers.Receive(request.Context).Or(http::StatusServiceUnavailable));
+    const Reply reply = answers.Receive(request.Context).Or({});
+    writer.WriteHeader(reply.Status);
+    writer.Write(reply.Body).Ignore();
   }};
 };
 
@@ -97,6 +104,26 @@ TEST_F(RemoteEndpoint, LosesOnlyWhatItRefusesAlone) {
     }
   }
   EXPECT_THAT(taken, ElementsAre(HasSubstr(R"("a")"), testing::AllOf(HasSubstr(R"("c")"), HasSubstr(R"("d")"))));
+}
+
+TEST_F(RemoteEndpoint, LosesSamplesThatAreTooOldForIt) {
+  const TimeSeries first{{{"__name__", "a"}}, {{1, 1000}}};
+  const TimeSeries second{{{"__name__", "b"}}, {{2, 2000}}};
+  Writers writers(clock);
+  const Writers::WriteSeries write = writers.ForRemoteWrite("1/a", At(), 0);
+  write({first, second});
+  const std::tuple<std::vector<TimeSeries>, int, std::string> requests[] = {
+      {{first, second}, 500, "no space left on device"},
+      {{first, second}, 500, "too old sample\n"},
+      {{first}, 500, "too old sample\n"},
+      {{second}, 500, "no space left on device"},
+      {{second}, 204, ""},
+  };
+  for (const auto& [series, status, text] : requests) {
+    clock.Advance(15s);
+    ASSERT_EQ(Receive().Body, remotewrite::TimeSeriesToBytes(series));
+    Answer(status, text);
+  }
 }
 
 TEST_F(RemoteEndpoint, KeepsSixteenMebibytes) {
