@@ -23,6 +23,8 @@ constexpr Duration TimeLimit = 2s;
 constexpr size_t MaxHeld = size_t{16} << 20U;
 /// An endpoint that refuses so many requests in a row is left alone until the next time.
 constexpr int MaxRefusals = 500;
+/// Prometheus refuses samples that are older than its newest one by more than this.
+constexpr Duration MaxAge = 1h;
 /// How much of an error's text is read.
 constexpr size_t MaxErrorText = size_t{4} << 10U;
 
@@ -91,6 +93,8 @@ class Writer {
   virtual Batch Prepare(Batch batch) const { return batch; }
   /// Takes the second half out of an item, if it can be cut.
   virtual std::optional<Item> Halve(Item& /*item*/) const { return std::nullopt; }
+  /// Takes out the samples from before `time`, if items have samples.
+  virtual Batch TakeBefore(const Time& /*time*/, Batch& /*batch*/) const { return {}; }
 
   const log::Logger logger = log::New("live.pipeline");
 
@@ -102,7 +106,13 @@ class Writer {
       return;
     }
     parts.front() = Prepare(std::move(parts.front()));
-    if (const Result<> sent = Send(parts); !sent) {
+    Result<> sent = Send(parts);
+    // Without an error, parts are left only after `MaxRefusals`. Then old samples must not hold up new ones.
+    if (Batch old = sent ? TakeOld(parts) : Batch(); !old.empty()) {
+      sent = Send(parts);
+      parts.push_back(std::move(old));
+    }
+    if (!sent) {
       logger.Error(protocol.FlushFailed, "error", sent.Err());
     }
     const std::lock_guard lock(mutex);
@@ -125,6 +135,17 @@ class Writer {
     buffer.clear();
     held = 0;
     return parts;
+  }
+
+  /// Takes the samples out that are over `MaxAge` old.
+  Batch TakeOld(std::vector<Batch>& parts) const {
+    const Time limit = clock.Now() - MaxAge;
+    Batch old;
+    for (Batch& part : std::views::reverse(parts)) {
+      std::ranges::move(TakeBefore(limit, part), std::back_inserter(old));
+    }
+    std::erase_if(parts, [](const Batch& part) { return part.empty(); });
+    return old;
   }
 
   /// Sends the parts from the last to the first, and leaves those that are to be tried again. An endpoint may refuse a
@@ -305,10 +326,30 @@ class SeriesWriter final : public Writer<TimeSeries> {
     if (series.Samples.size() < 2) {
       return std::nullopt;
     }
-    const auto middle = series.Samples.begin() + static_cast<ptrdiff_t>(series.Samples.size() / 2);
-    TimeSeries second{series.Labels, {middle, series.Samples.end()}};
-    series.Samples.erase(middle, series.Samples.end());
-    return second;
+    return TakeFrom(series.Samples.begin() + static_cast<ptrdiff_t>(series.Samples.size() / 2), series);
+  }
+
+  Batch TakeBefore(const Time& time, Batch& batch) const override {
+    const auto isBefore = [limit = time.UnixMilli()](const remotewrite::Sample& sample) {
+      return sample.Timestamp < limit;
+    };
+    Batch before;
+    for (TimeSeries& series : batch) {
+      const auto rest = std::stable_partition(series.Samples.begin(), series.Samples.end(), isBefore);
+      if (rest != series.Samples.begin()) {
+        TimeSeries later = rest == series.Samples.end() ? TimeSeries() : TakeFrom(rest, series);
+        before.push_back(std::exchange(series, std::move(later)));
+      }
+    }
+    std::erase_if(batch, [](const TimeSeries& series) { return series.Samples.empty(); });
+    return before;
+  }
+
+  /// Takes out the samples from `first` on.
+  static TimeSeries TakeFrom(std::vector<remotewrite::Sample>::iterator first, TimeSeries& series) {
+    TimeSeries taken{series.Labels, {first, series.Samples.end()}};
+    series.Samples.erase(first, series.Samples.end());
+    return taken;
   }
 
   void LogSize(std::string_view message, const Batch& batch) const {

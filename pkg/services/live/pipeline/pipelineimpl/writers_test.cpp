@@ -126,6 +126,37 @@ TEST_F(RemoteEndpoint, LosesSamplesThatAreTooOldForIt) {
   }
 }
 
+TEST_F(RemoteEndpoint, GetsNewSamplesThoughItRefusesManyOldOnes) {
+  const int64_t now = clock.Now().UnixMilli();
+  const auto seriesOf = [](std::vector<remotewrite::Sample> samples) {
+    return std::vector<TimeSeries>{{{{"__name__", "a"}}, std::move(samples)}};
+  };
+  std::vector<remotewrite::Sample> samples;
+  for (int i = 0; i < 300; ++i) {
+    samples.push_back({1, now - 3'700'000 + 10 * i});
+  }
+  const remotewrite::Sample recent{2, now - 3'500'000};
+  samples.push_back(recent);
+  Writers writers(clock);
+  const Writers::WriteSeries write = writers.ForRemoteWrite("1/a", At(), 1);
+  write(seriesOf(samples));
+  clock.Advance(15s);
+  for (int refusals = 0; refusals < 500; ++refusals) {
+    if (Receive().Body == remotewrite::TimeSeriesToBytes(seriesOf({samples.front()}))) {
+      samples.erase(samples.begin());
+    }
+    Answer(400);
+  }
+  clock.Advance(15s);
+  ASSERT_EQ(Receive().Body, remotewrite::TimeSeriesToBytes(seriesOf({recent})));
+  Answer(503);
+
+  // The old ones were kept, and come first.
+  ASSERT_GT(samples.size(), 2);
+  EXPECT_EQ(Receive().Body, remotewrite::TimeSeriesToBytes(seriesOf(samples)));
+  Answer(204);
+}
+
 TEST_F(RemoteEndpoint, KeepsSixteenMebibytes) {
   Writers writers(clock);
   const Writers::WriteLine write = writers.ForZephrinLog("1/a", At());
