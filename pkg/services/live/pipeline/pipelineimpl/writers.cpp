@@ -6,6 +6,7 @@
 #include "base/http/client.h"
 #include "base/io/io.h"
 #include "base/json/json.h"
+#include "base/net/errors.h"
 #include "base/tasks/mutex.h"
 #include "base/tasks/sleeper.h"
 #include "base/text/strings.h"
@@ -25,11 +26,24 @@ constexpr size_t MaxHeld = size_t{16} << 20U;
 constexpr int MaxRefusals = 500;
 /// Prometheus refuses samples that are older than its newest one by more than this.
 constexpr Duration MaxAge = 1h;
+/// A request body that 1 Mbit/s carries within the time limit.
+constexpr size_t SmallBody = size_t{128} << 10U;
 /// How much of an error's text is read.
 constexpr size_t MaxErrorText = size_t{4} << 10U;
 
 bool IsSuccess(int status) {
   return status >= http::StatusOK && status < http::StatusMultipleChoices;
+}
+
+/// Whether an endpoint, or the line to it, was too slow for a request and needs small ones. One that was out of reach
+/// gets all at once: after down-sampling, the first small request has the newest samples of a series, for which
+/// Prometheus may refuse old ones of the next series.
+bool IsTooSlow(const Result<>& sent) {
+  if (!sent.Is(ErrDeadlineExceeded)) {
+    return false;
+  }
+  const auto* failed = sent.Err().As<net::OpError>();
+  return failed == nullptr || failed->Op != "dial";
 }
 
 /// What a kind of endpoint is called in messages, and how it is asked.
@@ -115,6 +129,7 @@ class Writer {
     if (!sent) {
       logger.Error(protocol.FlushFailed, "error", sent.Err());
     }
+    isSlow = IsTooSlow(sent);
     const std::lock_guard lock(mutex);
     for (Batch& part : parts) {
       for (Item& item : std::views::reverse(part)) {
@@ -149,13 +164,18 @@ class Writer {
   }
 
   /// Sends the parts from the last to the first, and leaves those that are to be tried again. An endpoint may refuse a
-  /// whole request for one bad item, so a refused part goes out in halves until that item stands alone.
+  /// whole request for one bad item, so a refused part goes out in halves until that item stands alone. A slow
+  /// endpoint gets small requests from the start.
   Result<> Send(std::vector<Batch>& parts) const {
     Result<> outcome;
     size_t dropped = 0;
     int droppedFor = 0;
     for (int refusals = 0; !parts.empty() && refusals < MaxRefusals && outcome;) {
-      const Result<int> status = Post(Encode(parts.back()));
+      std::string body = Encode(parts.back());
+      if (isSlow && body.size() > SmallBody && HalveLast(parts)) {
+        continue;
+      }
+      const Result<int> status = Post(std::move(body));
       if (!status) {
         outcome = status.Err();
       } else if (IsSuccess(*status)) {
@@ -164,14 +184,13 @@ class Writer {
       } else if (*status != http::StatusBadRequest && *status != http::StatusRequestEntityTooLarge) {
         logger.Error(protocol.UnexpectedCode, "code", *status);
         outcome = errors::New(std::string(protocol.Unexpected));
-      } else if (Batch second = TakeSecondHalf(parts.back()); !second.empty()) {
-        parts.insert(parts.end() - 1, std::move(second));
-        ++refusals;
       } else {
-        parts.pop_back();
         ++refusals;
-        ++dropped;
-        droppedFor = *status;
+        if (!HalveLast(parts)) {
+          parts.pop_back();
+          ++dropped;
+          droppedFor = *status;
+        }
       }
     }
     if (dropped > 0) {
@@ -180,8 +199,9 @@ class Writer {
     return outcome;
   }
 
-  /// Nothing when the batch can't be cut.
-  Batch TakeSecondHalf(Batch& batch) const {
+  /// Makes two parts of the last one, if it can be cut.
+  bool HalveLast(std::vector<Batch>& parts) const {
+    Batch& batch = parts.back();
     Batch second;
     if (batch.size() > 1) {
       const auto middle = batch.begin() + static_cast<ptrdiff_t>(batch.size() / 2);
@@ -189,8 +209,11 @@ class Writer {
       batch.erase(middle, batch.end());
     } else if (std::optional<Item> half = Halve(batch.front())) {
       second.push_back(std::move(*half));
+    } else {
+      return false;
     }
-    return second;
+    parts.insert(parts.end() - 1, std::move(second));
+    return true;
   }
 
   /// The status of the answer, or 400 for a 500 that refuses an item.
@@ -250,6 +273,7 @@ class Writer {
 
   const CancelScope life = Context().WithCancel();
   tasks::Mutex flushTurn;
+  bool isSlow = false;  ///< By the end of the last flush. Guarded by `flushTurn`.
   tasks::Sleeper flushing{clock, [this](const Context&) {
                             flushing.WakeAfter(FlushInterval);
                             Flush();

@@ -18,9 +18,9 @@ namespace lumeris::pipeline {
 
 struct Endpoint;
 
-/// What is on its way from outputs to remote endpoints. It gathers for 15 seconds and goes out in one request; what an
-/// endpoint doesn't take is tried again, together with what has come since. 16 MiB may wait for an endpoint, then the
-/// oldest goes. Safe to use from any thread.
+/// What is on its way from outputs to remote endpoints. It gathers for 15 seconds and goes out in one request, or in
+/// small ones after a time-out; what an endpoint doesn't take is tried again, together with what has come since. 16 MiB
+/// may wait for an endpoint, then the oldest goes. Safe to use from any thread.
 ///
 /// Outputs with the same owner, URL, user and settings share a writer, so that it outlives the building of new rules.
 /// The newest output's password holds for all of them, and for what the endpoint has refused before. When the last

@@ -1,11 +1,16 @@
 #include "pkg/services/live/pipeline/pipelineimpl/writers.h"
 
+#include <sys/socket.h>
+
 #include "base/http/client.h"
 #include "base/http/testkit/calls.h"
 #include "base/http/testkit/test_server.h"
 #include "base/io/io.h"
 #include "base/json/reader.h"
+#include "base/net/dial.h"
+#include "base/net/listener.h"
 #include "base/tasks/queue.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/text/strings.h"
@@ -33,6 +38,9 @@ class RemoteEndpoint : public testing::Test {
 
   void Answer(int status, std::string body = "") { MUST(answers.Send({}, {status, std::move(body)})); }
 
+  /// Leaves a request without an answer until the writer gives it up, after two seconds.
+  void KeepSilent() { Answer(0); }
+
   Endpoint At() const {
     return {.URL = server.URL() + "/push", .BasicAuth = BasicAuth{.User = "ann", .Password = "secret"}};
   }
@@ -49,6 +57,10 @@ class RemoteEndpoint : public testing::Test {
     std::string body = MUST(io::ReadAll(*request.Body));
     MUST(received.Send({}, {request, std::move(body)}));
     const Reply reply = answers.Receive(request.Context).Or({});
+    if (reply.Status == 0) {
+      EXPECT_TRUE(tasks::WaitForEnd(request.Context).Is(ErrCanceled));
+      return;
+    }
     writer.WriteHeader(reply.Status);
     writer.Write(reply.Body).Ignore();
   }};
@@ -157,6 +169,37 @@ TEST_F(RemoteEndpoint, GetsNewSamplesThoughItRefusesManyOldOnes) {
   Answer(204);
 }
 
+TEST_F(RemoteEndpoint, GetsSmallRequestsAfterATimeOut) {
+  Writers writers(clock);
+  const Writers::WriteLine write = writers.ForZephrinLog("1/a", At());
+  const auto writeLines = [&](std::string_view names, size_t size) {
+    for (const char name : names) {
+      write({}, std::string(size, name));
+    }
+    clock.Advance(15s);
+  };
+  const auto receiveLines = [&] {
+    const std::string body = Receive().Body;
+    std::string names = "abcdefg";
+    std::erase_if(names, [&](char name) { return !body.contains(std::string(100, name)); });
+    return names;
+  };
+  writeLines("ab", 50'000);
+  ASSERT_EQ(receiveLines(), "ab");
+  Answer(503);
+  writeLines("c", 200'000);
+  ASSERT_EQ(receiveLines(), "abc");
+  KeepSilent();
+  writeLines("de", 50'000);
+  for (const std::string_view names : {"ab", "c", "de"}) {
+    ASSERT_EQ(receiveLines(), names);
+    Answer(204);
+  }
+  writeLines("fg", 100'000);
+  EXPECT_EQ(receiveLines(), "fg");
+  Answer(204);
+}
+
 TEST_F(RemoteEndpoint, KeepsSixteenMebibytes) {
   Writers writers(clock);
   const Writers::WriteLine write = writers.ForZephrinLog("1/a", At());
@@ -175,6 +218,32 @@ TEST_F(RemoteEndpoint, HoldsUpNoShutdownWhenItIsSilent) {
   Writers writers(clock);
   writers.ForZephrinLog("1/a", At())({}, "a");
   writers.ForRemoteWrite("1/a", At(), 0)({{{{"__name__", "a"}}, {{1, 1}}}});
+}
+
+TEST(RemoteWriting, SendsAllAtOnceToAHostThatWasDown) {
+  const auto listener = MUST(net::Listen({}, net::Network::TCP, "127.0.0.1:0"));
+  // With one connection in the listener's queue, further ones wait for an answer in vain.
+  ASSERT_EQ(listen(listener->Descriptor(), 0), 0);
+  const auto inQueue = MUST(net::Dial({}, net::Network::TCP, listener->Addr().String()));
+  testkit::ManualClock clock;
+  Writers writers(clock);
+  const Writers::WriteLine write = writers.ForZephrinLog("1/a", {.URL = "http://" + listener->Addr().String()});
+  write({}, std::string(100'000, 'a'));
+  write({}, std::string(100'000, 'b'));
+  // Each attempt to send sets a timer when it begins.
+  clock.Advance(15s);
+  clock.AwaitTimers(1);
+  clock.Advance(15s);
+  clock.AwaitTimers(1);
+  clock.Advance(15s);
+  MUST(listener->Accept({}));
+  const auto connection = MUST(listener->Accept({}));
+  std::string head;
+  for (char byte = 0; !head.ends_with("\r\n\r\n"); head += byte) {
+    ASSERT_EQ(MUST(connection->Read({}, {&byte, 1})), 1);
+  }
+  EXPECT_THAT(head, HasSubstr("Content-Length: 200"));
+  EXPECT_OK(connection->Write({}, "HTTP/1.1 204 No Content\r\n\r\n"));
 }
 
 /// The samples of a Prometheus server as "a 1@1000 2@2000", a line for each series.
