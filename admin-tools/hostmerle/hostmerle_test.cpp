@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "admin-tools/testkit/installation.h"
+#include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
@@ -53,13 +54,24 @@ TEST_F(HostNameTool, ChangesAllThatKnowsTheName) {
   EXPECT_THAT(product.Server.TakeRequests(), testing::Contains(HasSubstr(R"("hostname":"new.example")")));
 }
 
-TEST_F(HostNameTool, TakesBackAMistypedNameOnceTheServerIsFoundAgain) {
+TEST_F(HostNameTool, TakesBackAMistypedNameWithoutAskingTheServer) {
+  const std::string configuration = MUST(json::Marshal(product.Server.Document("/configuration")));
+  const auto rename = [&](const std::string& name) {
+    EXPECT_EQ(product.Run("hostmerle", {name}).Status, 0);
+    // From now on a real server has the name in all its addresses.
+    product.Server.Put("/configuration", text::ReplaceAll(configuration, "127.0.0.1", name));
+  };
   product.Register();
   product.Write("opt/quorvex/Vestrane/conf/config_system.properties", "VTR_PORTAL_INSTALL_LUMERIS_GATEWAY=true\n");
-  EXPECT_EQ(product.Run("hostmerle", {"127.0.0.9"}).Status, 0);
-  EXPECT_EQ(product.Run("hostmerle", {"new.example"}).Status, 255);
+  rename("127.0.0.9");
+  EXPECT_EQ(product.Run("hostmerle", {"localhost"}).Status, 255);
+
+  const std::string client = product.Root / "var/opt/quorvex/ardentix_lumeris/system/.vtr_client";
+  MUST(os::Rename(client, client + ".away"));
+  rename("localhost");
+  MUST(os::Rename(client + ".away", client));
   product.Register();
-  EXPECT_EQ(product.Run("hostmerle", {"new.example"}).Status, 0);
+  rename("new.example");
   EXPECT_EQ(product.Read("~/system/.vtr_customize"), "VTR_URI=https://new.example\n");
 }
 
