@@ -350,6 +350,8 @@ TEST_F(KindsTest, CountTheAlertsBehindATemplateThatFails) {
                                         title, Text, Text)));
     EXPECT_THAT(Calls.Poll()->Body, HasSubstr(sent)) << kind;
   }
+  EXPECT_OK(Notify("opsgenie", R"({"apiKey":"k","message":"Disk","description":"a{{ template `deleted` . }}"})"));
+  EXPECT_THAT(Calls.Poll()->Body, HasSubstr(R"("description":"a... [FIRING:2] Hot ")"));
 }
 
 TEST_F(KindsTest, PagerDutySeveritiesAreThoseThatItTakes) {

@@ -86,6 +86,8 @@ class OpsgenieNotifier final : public Base {
     if (text::TrimSpace(description).empty()) {
       const std::string title = render(DefaultTitle);
       description = text::Concat(title, "\n", ruleURL, "\n\n", render(DefaultMessage));
+    } else {
+      description = RenderWithCount(render, config.Description, message);
     }
     json::Value body = json::Value::Object({{"message", message},
                                             {"source", "Zephrin"},
