@@ -1,0 +1,166 @@
+#include "pkg/services/provisioning/datasources/finder.h"
+
+#include <set>
+
+#include "base/crypto/hash.h"
+#include "base/text/unicode.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/util/shortid.h"
+
+namespace lumeris::provisioning::datasources {
+namespace {
+
+using lumeris::datasources::DataSource;
+using lumeris::datasources::DataSourceNotFoundError;
+using lumeris::datasources::GetDataSourceQuery;
+
+/// Looks for the data source of one entry.
+class Finder {
+ public:
+  Finder(const Services& services, const UpsertDataSourceFromConfig& entry, const std::vector<Configs>& files)
+      : services(services), entry(entry), files(files) {}
+
+  Result<std::optional<DataSource>> FindStored(const Context& ctx) const {
+    std::optional<DataSource> named = TRY(Find(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}));
+    if (named && (entry.UID.empty() || entry.UID == named->Uid)) {
+      return named;
+    }
+    // A data source without a uid in the files was given this one, and people may have renamed it since.
+    const std::string uid = entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID;
+    std::optional<DataSource> found = TRY(Find(ctx, {.Uid = uid, .OrgId = entry.OrgID}));
+    if (!found || TRY(IsClaimedByName(ctx, *found))) {
+      return named;  // Two can't share a uid, so if it is taken, the entry fails.
+    }
+    if (named && entry.URL == named->Url && entry.URL != found->Url) {
+      return named;  // The files have exchanged the uids, not the names, and passwords must stay with their addresses.
+    }
+    return !named || TRY(TakeName(ctx, *found)) ? found : named;
+  }
+
+ private:
+  enum class Progress { Renamed, Done, Refused };
+
+  Result<std::optional<DataSource>> Find(const Context& ctx, const GetDataSourceQuery& query) const {
+    Result<DataSource> found = services.DataSources.GetDataSource(ctx, query);
+    if (found.Is(DataSourceNotFoundError)) {
+      return std::nullopt;
+    }
+    return TRY(std::move(found));
+  }
+
+  /// Whether the data source belongs to another entry, which has its name and no other uid.
+  Result<bool> IsClaimedByName(const Context& ctx, const DataSource& dataSource) const {
+    for (const Configs& file : files) {
+      for (const UpsertDataSourceFromConfig& other : file.Datasources) {
+        if (other.OrgID != entry.OrgID || other.Name == entry.Name || other.Name.empty() ||
+            (!other.UID.empty() && other.UID != dataSource.Uid)) {
+          continue;
+        }
+        // The database decides which names are equal.
+        if (TRY(Find(ctx, {.Id = dataSource.Id, .Name = other.Name, .OrgId = other.OrgID}))) {
+          return true;
+        }
+      }
+    }
+    return false;
+  }
+
+  /// Gives `taker` the name of its entry, which another data source has. That one gets the name that the files have for
+  /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so that no
+  /// password goes to the address of another. Returns false, and changes nothing, if the files don't have the uid of
+  /// one that would lose its name: it is somebody's own.
+  Result<bool> TakeName(const Context& ctx, const DataSource& taker) const {
+    // Secrets lie under the names, and a secrets plug-in doesn't roll back. So each new name has a transaction of its
+    // own: after a failure, a data source may be without its secrets or its name, but never has those of another.
+    while (true) {
+      const Progress progress = TRY(services.Store.FromSharedTransaction(
+          ctx, [&](const Context& transaction) { return RenameNext(transaction, taker); }));
+      if (progress != Progress::Renamed) {
+        return progress == Progress::Done;
+      }
+    }
+  }
+
+  /// One step of `TakeName`: renames the data source whose new name is free. If all wait for each other's names,
+  /// `taker` gets a temporary one.
+  Result<Progress> RenameNext(const Context& transaction, const DataSource& taker) const {
+    TRY(LockDataSources(transaction));
+    DataSource last = TRY(services.DataSources.GetDataSource(transaction, {.Id = taker.Id, .OrgId = entry.OrgID}));
+    std::string name = entry.Name;
+    std::set<int64_t> waiting;
+    while (auto holder = TRY(Find(transaction, {.Name = name, .OrgId = entry.OrgID}))) {
+      if (holder->Id == taker.Id) {
+        if (waiting.empty()) {
+          return Progress::Done;
+        }
+        last = std::move(*holder);
+        name = util::GenerateShortUID();
+        break;
+      }
+      name = NameOfUID(holder->Uid);
+      if (name.empty() || !waiting.insert(holder->Id).second) {
+        return Progress::Refused;
+      }
+      last = std::move(*holder);
+    }
+    TRY(Rename(transaction, last, name));
+    return Progress::Renamed;
+  }
+
+  /// In the order in which saving a default data source locks them.
+  Result<> LockDataSources(const Context& transaction) const {
+    return services.Store.WithDbSession(transaction, [&](db::DBSession& session) -> Result<> {
+      TRY(session.Table("org").Cols("id").Where("id = ?", entry.OrgID).ForUpdate().Find<int64_t>());
+      session.Table("data_source").Cols("id").Where("org_id = ?", entry.OrgID).Asc("id");
+      return session.ForUpdate().Find<int64_t>().Status();
+    });
+  }
+
+  /// The name that the files give the data source with a uid, or "".
+  std::string NameOfUID(std::string_view uid) const {
+    for (const Configs& file : files) {
+      for (const UpsertDataSourceFromConfig& other : file.Datasources) {
+        if (other.OrgID == entry.OrgID && other.UID == uid) {
+          return other.Name;
+        }
+      }
+    }
+    return "";
+  }
+
+  /// Changes the name alone.
+  Result<> Rename(const Context& ctx, const DataSource& stored, const std::string& name) const {
+    // Everything that an update would empty if it were missing here.
+    return services.DataSources
+        .UpdateDataSource(ctx, {.Name = name,
+                                .User = stored.User,
+                                .BasicAuth = stored.BasicAuth,
+                                .WithCredentials = stored.WithCredentials,
+                                .IsDefault = stored.IsDefault,
+                                .JsonData = stored.JsonData,
+                                .OrgId = stored.OrgId,
+                                .Id = stored.Id,
+                                .ReadOnly = stored.ReadOnly})
+        .Status();
+  }
+
+  const Services& services;
+  const UpsertDataSourceFromConfig& entry;
+  const std::vector<Configs>& files;
+};
+
+}  // namespace
+
+std::string SafeUIDFromName(std::string_view name) {
+  return text::ToUpper("p" + crypto::Sha256Hex(name).substr(0, 16));
+}
+
+Result<std::optional<DataSource>> FindStored(const Context& ctx, const Services& services,
+                                             const UpsertDataSourceFromConfig& entry,
+                                             const std::vector<Configs>& files) {
+  return Finder(services, entry, files).FindStored(ctx);
+}
+
+}  // namespace lumeris::provisioning::datasources
