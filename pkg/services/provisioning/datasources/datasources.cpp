@@ -61,7 +61,7 @@ class DatasourceProvisioner {
     Links links(services, logger);
     Result<> applied;
     for (auto file = files.begin(); applied && file != files.end(); ++file) {
-      applied = Apply(ctx, *file, files, links);
+      applied = Apply(ctx, *file, files, links, passedOver);
     }
     // Also after a failure: files that delete what they make anew have deleted its correlations, too.
     const Result<> linked = links.Apply(ctx, files, passedOver);
@@ -126,7 +126,8 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files, Links& links) const {
+  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files, Links& links,
+                 utils::PassedOver& passedOver) const {
     TRY(DeleteDatasources(ctx, file, links));
     for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
       if (entry.OrgID == 0) {
@@ -145,7 +146,10 @@ class DatasourceProvisioner {
         return error.Is(DataSourceNameExistsError) || error.Is(DataSourceNotFoundError) ||
                error.Is(DataSourceOldVersionError);
       };
-      TRY_OR(utils::ApplyDespiteConflicts(ctx, upsert, isConflict), utils::InEntry(file.Path, entry.Name, error));
+      if (const Result<> applied = utils::ApplyDespiteConflicts(ctx, upsert, isConflict); !applied) {
+        TRY(passedOver.Note(utils::InEntry(file.Path, entry.Name, applied.Err())));
+        continue;
+      }
       const std::string uid = !entry.UID.empty() ? entry.UID : stored ? stored->Uid : SafeUIDFromName(entry.Name);
       TRY_OR(links.Collect(file, entry, uid), utils::InEntry(file.Path, entry.Name, error));
       if (stored) {

@@ -13,6 +13,7 @@
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/service/service.h"
+#include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
 #include "pkg/services/sqlstore/store.h"
@@ -146,10 +147,12 @@ TEST_P(ProvisionedDataSourcesTest, GetTheNameOfTheirFileBackIfPeopleHaveRenamedT
   EXPECT_EQ(Stored("abc").Id, abc.Id);
   EXPECT_EQ(Stored("abc").Uid, abc.Uid);
 
-  // It is the data source of the new name if the files list that, too.
+  // It is the data source of the new name if the files list that, too. Then the entry of the old name is passed over.
   MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
-  EXPECT_FAILS(Apply("datasources: [{name: abc, type: graphite}, {name: Mine, type: graphite}]"),
-               lumeris::datasources::DataSourceUidExistsError);
+  const Result<> applied = Apply("datasources: [{name: abc, type: graphite}, {name: Mine, type: prometheus}]");
+  ASSERT_FAILS(applied, folder / R"(a.yaml: "abc": data source with the same uid already exists)");
+  EXPECT_NE(applied.Err().As<utils::PassedOver>(), nullptr);
+  EXPECT_EQ(Stored("Mine").Type, "prometheus");
 }
 
 TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
@@ -189,7 +192,7 @@ TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirU
             "{name: b, type: graphite, uid: 2, url: 'http://b', secureJsonData: {token: of b}}]"));
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, uid: 2, url: 'http://a'}, "
                      "{name: b, type: graphite, uid: 1, url: 'http://b'}]"),
-               lumeris::datasources::DataSourceUidExistsError);
+               HasSubstr("data source with the same uid already exists"));
   for (const std::string name : {"a", "b"}) {
     EXPECT_EQ(Stored(name).Url, "http://" + name);
     EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "of " + name);
@@ -294,8 +297,8 @@ datasources:
     ASSERT_OK(Apply(first));
     EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
   }
-  folder.Write("c.yaml", "apiVersion: 1\ndatasources: [{name: d, type: graphite, uid: a}]");
-  EXPECT_FAILS(Apply(first), testing::HasSubstr("data source with the same uid already exists"));
+  folder.Write("c.yaml", "apiVersion: 1\ndatasources: [{name: d, type: graphite, jsonData: {limit: .inf}}]");
+  EXPECT_FAILS(Apply(first), HasSubstr("unsupported value"));
   EXPECT_THAT(Correlations(), UnorderedElementsAre("a late new", "b late b", "b new "));
 }
 
