@@ -1,6 +1,7 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
 #include <set>
+#include <tuple>
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/correlations/correlations.h"
@@ -50,18 +51,17 @@ Command CommandOf(const UpsertDataSourceFromConfig& entry) {
   return command;
 }
 
+/// Applies the files of a directory once.
 class DatasourceProvisioner {
  public:
   explicit DatasourceProvisioner(const Services& services) : services(services) {}
 
-  Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
-    std::vector<Configs> files = TRY(ReadConfig(directory));
-    utils::PassedOver passedOver;
-    TRY(ValidateDefaultUniqueness(ctx, files, passedOver));
-    Links links(services, logger);
+  Result<> ApplyChanges(const Context& ctx, std::string_view directory) {
+    files = TRY(ReadConfig(directory));
+    TRY(ValidateDefaultUniqueness(ctx));
     Result<> applied;
     for (auto file = files.begin(); applied && file != files.end(); ++file) {
-      applied = Apply(ctx, *file, files, links, passedOver);
+      applied = Apply(ctx, *file);
     }
     // Also after a failure: files that delete what they make anew have deleted its correlations, too.
     const Result<> linked = links.Apply(ctx, files, passedOver);
@@ -72,26 +72,25 @@ class DatasourceProvisioner {
 
  private:
   Result<std::vector<Configs>> ReadConfig(std::string_view directory) const {
-    std::vector<Configs> files;
+    std::vector<Configs> read;
     const Result<std::vector<std::string>> paths = utils::ConfigFiles(directory);
     if (!paths) {
       logger.Error("can't read datasource provisioning files from directory", "path", directory, "error", paths.Err());
-      return files;
+      return read;
     }
     for (const std::string& path : *paths) {
       const utils::File file = TRY(utils::ReadRegularFile(path));
-      files.push_back(TRY_OR(ParseDatasourceConfig(file.Content), errors::Format("%s: %w", path, error)));
-      files.back().Path = path;
-      if (files.back().APIVersion < 1) {
+      read.push_back(TRY_OR(ParseDatasourceConfig(file.Content), errors::Format("%s: %w", path, error)));
+      read.back().Path = path;
+      if (read.back().APIVersion < 1) {
         logger.Warn("[Deprecated] the datasource provisioning config is outdated. please upgrade", "filename", path);
       }
     }
-    return files;
+    return read;
   }
 
   /// Also fills in the default organisation and access, and 0 for an organisation that doesn't exist.
-  Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files,
-                                     utils::PassedOver& passedOver) const {
+  Result<> ValidateDefaultUniqueness(const Context& ctx) {
     std::set<int64_t> orgsWithDefault;
     for (Configs& file : files) {
       for (UpsertDataSourceFromConfig& entry : file.Datasources) {
@@ -126,9 +125,8 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files, Links& links,
-                 utils::PassedOver& passedOver) const {
-    TRY(DeleteDatasources(ctx, file, links));
+  Result<> Apply(const Context& ctx, const Configs& file) {
+    TRY(DeleteDatasources(ctx, file));
     for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
       if (entry.OrgID == 0) {
         continue;
@@ -136,6 +134,11 @@ class DatasourceProvisioner {
       std::optional<DataSource> stored;
       const auto upsert = [&]() -> Result<> {
         stored = TRY(FindStored(ctx, services, entry, files));
+        // Its password must stay at its address until the entry that has its uid can be applied.
+        if (stored && stored->Url != entry.URL && unapplied.contains({entry.OrgID, stored->Uid, stored->Url})) {
+          return errors::Format("its data source belongs to an entry that was passed over: %w",
+                                DataSourceUidExistsError);
+        }
         return stored ? Update(ctx, entry, *stored) : Insert(ctx, entry);
       };
       const auto isConflict = [&](const Error& error) {
@@ -148,6 +151,7 @@ class DatasourceProvisioner {
       };
       if (const Result<> applied = utils::ApplyDespiteConflicts(ctx, upsert, isConflict); !applied) {
         TRY(passedOver.Note(utils::InEntry(file.Path, entry.Name, applied.Err())));
+        unapplied.insert({entry.OrgID, entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID, entry.URL});
         continue;
       }
       const std::string uid = !entry.UID.empty() ? entry.UID : stored ? stored->Uid : SafeUIDFromName(entry.Name);
@@ -161,16 +165,16 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> DeleteDatasources(const Context& ctx, const Configs& file, Links& links) const {
+  Result<> DeleteDatasources(const Context& ctx, const Configs& file) {
     for (const DeleteDatasourceConfig& entry : file.DeleteDatasources) {
       if (!utils::IsSpared(entry.OrgID, entry.Name, file.Datasources, &UpsertDataSourceFromConfig::Name)) {
-        TRY_OR(Delete(ctx, entry, links), utils::InEntry(file.Path, entry.Name, error));
+        TRY_OR(Delete(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
       }
     }
     return {};
   }
 
-  Result<> Delete(const Context& ctx, const DeleteDatasourceConfig& entry, Links& links) const {
+  Result<> Delete(const Context& ctx, const DeleteDatasourceConfig& entry) {
     const Result<DataSource> stored =
         services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
     if (!stored && !stored.Is(DataSourceNotFoundError)) {
@@ -207,6 +211,11 @@ class DatasourceProvisioner {
 
   const Services services;
   const log::Logger logger = log::New("provisioning.datasources");
+  std::vector<Configs> files;
+  Links links{services, logger};
+  utils::PassedOver passedOver;
+  /// The organisation, the uid and the address of each entry that was passed over because of its uid.
+  std::set<std::tuple<int64_t, std::string, std::string>> unapplied;
 };
 
 }  // namespace

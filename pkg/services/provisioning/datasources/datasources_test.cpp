@@ -164,8 +164,9 @@ TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
     std::string content = "apiVersion: 1\ndatasources:";
     for (const std::string& entry : entries) {
       const auto [uid, name, isComplete] = text::Cut(entry, "=");
-      content += text::Format("\n  - {name: %s, uid: %s, type: graphite, isDefault: %v, secureJsonData: {%s}}", name,
-                              uid, uid == "1", ids.empty() ? text::Concat("of", uid, ": x") : "");
+      content += text::Format("\n  - {name: %s, uid: %s, url: %s, type: graphite, isDefault: %v, secureJsonData: {%s}}",
+                              name, uid, uid == "1" && !ids.empty() ? "moved" : "shared", uid == "1",
+                              ids.empty() ? text::Concat("of", uid, ": x") : "");
     }
     folder.Write("a.yaml", content);
     tasks::Group servers;
@@ -186,16 +187,35 @@ TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
   }
 }
 
-TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirUidsAreExchanged) {
-  ASSERT_OK(
-      Apply("datasources: [{name: a, type: graphite, uid: 1, url: 'http://a', secureJsonData: {token: of a}}, "
-            "{name: b, type: graphite, uid: 2, url: 'http://b', secureJsonData: {token: of b}}]"));
-  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, uid: 2, url: 'http://a'}, "
-                     "{name: b, type: graphite, uid: 1, url: 'http://b'}]"),
-               HasSubstr("data source with the same uid already exists"));
-  for (const std::string name : {"a", "b"}) {
-    EXPECT_EQ(Stored(name).Url, "http://" + name);
-    EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "of " + name);
+TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirUidsChange) {
+  const auto apply = [&](const std::string& entries) {
+    std::string file = "deleteDatasources: [{name: d}]\ndatasources:";
+    for (const std::string& entry : text::Split(entries, ", ")) {
+      const std::vector<std::string> fields = text::Split(entry, " ");
+      file += text::Format("\n  - {name: %s, uid: %s, url: %s, type: graphite, secureJsonData: {%s}}", fields[0],
+                           fields[1], fields[2], fields.size() > 3 ? "token: " + fields[3] : "");
+    }
+    return Apply(file);
+  };
+  // "name uid address password".
+  const std::string before = "a 1 A of-a, b 2 B of-b, c 3 C of-c";
+  const std::pair<std::string, std::string> cases[] = {
+      {"a 2 A, b 1 B", before},
+      {"d 1 X, a 2 A", before},
+      {"c 1 X, a 2 Y, b 3 B", before},
+      {"a 2 B, b 4 X", before},
+      {"d 1 X, a 4 A", "a 4 A of-a, b 2 B of-b, c 3 C of-c, d 1 X "},
+      {"d 1 A, a '' X", "a PCA978112CA1BBDCA X , b 2 B of-b, c 3 C of-c, d 1 A of-a"},
+  };
+  for (const auto& [file, after] : cases) {
+    ASSERT_OK(apply(before));
+    EXPECT_EQ(apply(file).Ok(), after != before) << file;
+    const std::string stored =
+        text::Join(MUST(graph.DataSources->GetAllDataSources(ctx)), ", ", [&](const DataSource& row) {
+          return text::Format("%s %s %s %s", row.Name, row.Uid, row.Url,
+                              MUST(graph.DataSources->DecryptedValue(ctx, row, "token")).value_or(""));
+        });
+    EXPECT_EQ(stored, after) << file;
   }
 }
 

@@ -30,11 +30,12 @@ class Finder {
     // A data source without a uid in the files was given this one, and people may have renamed it since.
     const std::string uid = entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID;
     std::optional<DataSource> found = TRY(Find(ctx, {.Uid = uid, .OrgId = entry.OrgID}));
-    if (!found || TRY(IsClaimedByName(ctx, *found))) {
-      return named;  // Two can't share a uid, so if it is taken, the entry fails.
+    if (!found) {
+      return named;
     }
-    if (named && entry.URL == named->Url && entry.URL != found->Url) {
-      return named;  // The files have exchanged the uids, not the names, and passwords must stay with their addresses.
+    if (const UpsertDataSourceFromConfig* const owner = TRY(FindOwner(ctx, *found)); owner != nullptr) {
+      TRY(MoveToUID(ctx, *found, owner->UID));
+      return named;  // Two can't share a uid, so if it is still taken, the entry fails.
     }
     return !named || TRY(TakeName(ctx, *found)) ? found : named;
   }
@@ -50,27 +51,67 @@ class Finder {
     return TRY(std::move(found));
   }
 
-  /// Whether the data source belongs to another entry, which has its name and no other uid.
-  Result<bool> IsClaimedByName(const Context& ctx, const DataSource& dataSource) const {
+  /// The other entry to which the data source of this entry's uid belongs, because it has the data source's name, or
+  /// null.
+  Result<const UpsertDataSourceFromConfig*> FindOwner(const Context& ctx, const DataSource& dataSource) const {
     for (const Configs& file : files) {
       for (const UpsertDataSourceFromConfig& other : file.Datasources) {
         if (other.OrgID != entry.OrgID || other.Name == entry.Name || other.Name.empty() ||
-            (!other.UID.empty() && other.UID != dataSource.Uid)) {
+            !TRY(NameOutweighsUID(ctx, other, dataSource))) {
           continue;
         }
         // The database decides which names are equal.
         if (TRY(Find(ctx, {.Id = dataSource.Id, .Name = other.Name, .OrgId = other.OrgID}))) {
-          return true;
+          return &other;
         }
       }
     }
-    return false;
+    return nullptr;
+  }
+
+  /// Whether a data source belongs to `other` if that has its name, while `entry` has its uid. If only one of the two
+  /// has its address, it belongs to that one: there its password stays.
+  Result<bool> NameOutweighsUID(const Context& ctx, const UpsertDataSourceFromConfig& other,
+                                const DataSource& dataSource) const {
+    const bool isAtOther = other.URL == dataSource.Url;
+    const bool isAtEntry = entry.URL == dataSource.Url;
+    if (other.UID == dataSource.Uid) {
+      return true;
+    }
+    if (other.UID.empty()) {
+      return isAtOther || !isAtEntry;
+    }
+    if (isAtEntry || !isAtOther) {
+      return false;
+    }
+    // `other` may have a data source of its own at that address. That is this one if another server was quicker.
+    const std::optional<DataSource> own = TRY(Find(ctx, {.Uid = other.UID, .OrgId = other.OrgID}));
+    return !own || own->Id == dataSource.Id || own->Url != other.URL;
+  }
+
+  /// Gives a data source the uid of its own entry before its turn, if that is free, so that another can have the old
+  /// one.
+  Result<> MoveToUID(const Context& ctx, const DataSource& dataSource, const std::string& uid) const {
+    if (uid.empty() || uid == dataSource.Uid) {
+      return {};
+    }
+    return services.Store.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
+      TRY(LockDataSources(transaction));
+      // Another server may have done this, and more, in the meantime.
+      const std::optional<DataSource> current =
+          TRY(Find(transaction, {.Id = dataSource.Id, .Uid = dataSource.Uid, .OrgId = entry.OrgID}));
+      if (!current || TRY(Find(transaction, {.Uid = uid, .OrgId = entry.OrgID}))) {
+        return {};
+      }
+      return Rename(transaction, *current, current->Name, uid);
+    });
   }
 
   /// Gives `taker` the name of its entry, which another data source has. That one gets the name that the files have for
   /// its uid, and so on, until a name is free or `taker` has it. Each keeps its uid and its secrets, so that no
   /// password goes to the address of another. Returns false, and changes nothing, if the files don't have the uid of
-  /// one that would lose its name: it is somebody's own.
+  /// one that would lose its name: it is somebody's own. The same if one would lose its name and its address together:
+  /// then the files have exchanged the uids, not the names.
   Result<bool> TakeName(const Context& ctx, const DataSource& taker) const {
     // Secrets lie under the names, and a secrets plug-in doesn't roll back. So each new name has a transaction of its
     // own: after a failure, a data source may be without its secrets or its name, but never has those of another.
@@ -88,24 +129,26 @@ class Finder {
   Result<Progress> RenameNext(const Context& transaction, const DataSource& taker) const {
     TRY(LockDataSources(transaction));
     DataSource last = TRY(services.DataSources.GetDataSource(transaction, {.Id = taker.Id, .OrgId = entry.OrgID}));
-    std::string name = entry.Name;
+    const UpsertDataSourceFromConfig* next = &entry;  // It has the new name of `last`.
     std::set<int64_t> waiting;
-    while (auto holder = TRY(Find(transaction, {.Name = name, .OrgId = entry.OrgID}))) {
+    while (auto holder = TRY(Find(transaction, {.Name = next->Name, .OrgId = entry.OrgID}))) {
+      if (next->URL == holder->Url && next->URL != last.Url) {
+        return Progress::Refused;
+      }
       if (holder->Id == taker.Id) {
         if (waiting.empty()) {
           return Progress::Done;
         }
-        last = std::move(*holder);
-        name = util::GenerateShortUID();
-        break;
+        TRY(Rename(transaction, *holder, util::GenerateShortUID(), holder->Uid));
+        return Progress::Renamed;
       }
-      name = NameOfUID(holder->Uid);
-      if (name.empty() || !waiting.insert(holder->Id).second) {
+      next = EntryOfUID(holder->Uid);
+      if (next == nullptr || next->Name.empty() || !waiting.insert(holder->Id).second) {
         return Progress::Refused;
       }
       last = std::move(*holder);
     }
-    TRY(Rename(transaction, last, name));
+    TRY(Rename(transaction, last, next->Name, last.Uid));
     return Progress::Renamed;
   }
 
@@ -118,20 +161,19 @@ class Finder {
     });
   }
 
-  /// The name that the files give the data source with a uid, or "".
-  std::string NameOfUID(std::string_view uid) const {
+  const UpsertDataSourceFromConfig* EntryOfUID(std::string_view uid) const {
     for (const Configs& file : files) {
       for (const UpsertDataSourceFromConfig& other : file.Datasources) {
         if (other.OrgID == entry.OrgID && other.UID == uid) {
-          return other.Name;
+          return &other;
         }
       }
     }
-    return "";
+    return nullptr;
   }
 
-  /// Changes the name alone.
-  Result<> Rename(const Context& ctx, const DataSource& stored, const std::string& name) const {
+  /// Changes the name and the uid alone.
+  Result<> Rename(const Context& ctx, const DataSource& stored, const std::string& name, const std::string& uid) const {
     // Everything that an update would empty if it were missing here.
     return services.DataSources
         .UpdateDataSource(ctx, {.Name = name,
@@ -140,6 +182,7 @@ class Finder {
                                 .WithCredentials = stored.WithCredentials,
                                 .IsDefault = stored.IsDefault,
                                 .JsonData = stored.JsonData,
+                                .Uid = uid,
                                 .OrgId = stored.OrgId,
                                 .Id = stored.Id,
                                 .ReadOnly = stored.ReadOnly})

@@ -16,7 +16,8 @@ namespace lumeris::provisioning::datasources {
 std::string SafeUIDFromName(std::string_view name);
 
 /// The data source that an entry is about: the one of its name, or else of its uid, which has had another name so far.
-/// If there are both, the second takes the name, provided that the files have a new one for the first.
+/// If there are both, the second takes the name, provided that the files have a new one for the first. But name and
+/// address together outweigh the uid, so that passwords stay with their addresses.
 Result<std::optional<lumeris::datasources::DataSource>> FindStored(const Context& ctx, const Services& services,
                                                                    const UpsertDataSourceFromConfig& entry,
                                                                    const std::vector<Configs>& files);
