@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/tasks/wait.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/ngalert/api/answers.h"
@@ -31,18 +32,6 @@ using models::ProvenanceAPI;
 using provisioning::InvalidObjectSpecError;
 using provisioning::ObjectNotFoundError;
 using request::Param;
-
-/// Tries a change of the alert manager configuration until nobody else has stored another version meanwhile. The change
-/// runs several times, so it must not move anything out of what it captures.
-template <class Change>
-std::invoke_result_t<Change> DespiteConflicts(const Change& change) {
-  while (true) {
-    auto changed = change();
-    if (!changed.Is(store::ErrConfigurationHashMismatch)) {
-      return changed;
-    }
-  }
-}
 
 response::NormalResponse NoContent() {
   return response::Respond(http::StatusNoContent, "");
@@ -91,6 +80,23 @@ void ProvisioningAPI::RegisterRoutes(routing::RouteRegister& routes) const {
                 to(&ProvisioningAPI::PutAlertRuleGroup));
 }
 
+template <class Change>
+std::invoke_result_t<Change> ProvisioningAPI::DespiteConflicts(const ReqContext& c, const Change& change) const {
+  // A turn that does not come is no failure: its holder may hang on a dead connection to the database.
+  const Result<tasks::Mutex::Guard> turn = turns.Lock(c.Ctx().WithTimeout(longestWait), c.OrgID);
+  // Without a pause now and then, a server that is further from the database would find no time for its changes.
+  if (turn && ++turnsTaken % 32 == 0) {
+    TRY(tasks::Sleep(c.Ctx(), 100ms));
+  }
+  TRY(c.Ctx().Check());
+  while (true) {
+    auto changed = change();
+    if (!changed.Is(store::ErrConfigurationHashMismatch)) {
+      return changed;
+    }
+  }
+}
+
 response::Response ProvisioningAPI::GetPolicyTree(ReqContext& c) const {
   return response::JSON(http::StatusOK,
                         TRY_OR(services.Policies.GetPolicyTree(c.Ctx(), c.OrgID),
@@ -99,7 +105,7 @@ response::Response ProvisioningAPI::GetPolicyTree(ReqContext& c) const {
 
 response::Response ProvisioningAPI::PutPolicyTree(ReqContext& c) const {
   const auto tree = TRY(UncheckedBody<definitions::Route>(c));
-  TRY_OR(DespiteConflicts([&] { return services.Policies.UpdatePolicyTree(c.Ctx(), c.OrgID, tree, ProvenanceAPI); }),
+  TRY_OR(DespiteConflicts(c, [&] { return services.Policies.UpdatePolicyTree(c.Ctx(), c.OrgID, tree, ProvenanceAPI); }),
          Failed(error, {{store::ErrAlertmanagerConfigurationNotFound, http::StatusNotFound},
                         {InvalidObjectSpecError, http::StatusBadRequest}}));
   return Accepted("policies updated");
@@ -108,7 +114,7 @@ response::Response ProvisioningAPI::PutPolicyTree(ReqContext& c) const {
 response::Response ProvisioningAPI::ResetPolicyTree(ReqContext& c) const {
   return response::JSON(
       http::StatusAccepted,
-      TRY_OR(DespiteConflicts([&] { return services.Policies.ResetPolicyTree(c.Ctx(), c.OrgID); }), Failed(error)));
+      TRY_OR(DespiteConflicts(c, [&] { return services.Policies.ResetPolicyTree(c.Ctx(), c.OrgID); }), Failed(error)));
 }
 
 response::Response ProvisioningAPI::GetContactPoints(ReqContext& c) const {
@@ -124,7 +130,7 @@ response::Response ProvisioningAPI::PostContactPoint(ReqContext& c) const {
   };
   return response::JSON(
       http::StatusAccepted,
-      TRY_OR(DespiteConflicts(create), Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
+      TRY_OR(DespiteConflicts(c, create), Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
 }
 
 response::Response ProvisioningAPI::PutContactPoint(ReqContext& c) const {
@@ -132,15 +138,15 @@ response::Response ProvisioningAPI::PutContactPoint(ReqContext& c) const {
   posted.UID = Param(c, ":UID");
   TRY_OR(
       DespiteConflicts(
-          [&] { return services.ContactPoints.UpdateContactPoint(c.Ctx(), c.OrgID, posted, ProvenanceAPI); }),
+          c, [&] { return services.ContactPoints.UpdateContactPoint(c.Ctx(), c.OrgID, posted, ProvenanceAPI); }),
       Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}, {ObjectNotFoundError, http::StatusNotFound}}));
   return Accepted("contactpoint updated");
 }
 
 response::Response ProvisioningAPI::DeleteContactPoint(ReqContext& c) const {
-  TRY_OR(
-      DespiteConflicts([&] { return services.ContactPoints.DeleteContactPoint(c.Ctx(), c.OrgID, Param(c, ":UID")); }),
-      Failed(error));
+  TRY_OR(DespiteConflicts(
+             c, [&] { return services.ContactPoints.DeleteContactPoint(c.Ctx(), c.OrgID, Param(c, ":UID")); }),
+         Failed(error));
   return Accepted("contactpoint deleted");
 }
 
@@ -165,12 +171,12 @@ response::Response ProvisioningAPI::PutTemplate(ReqContext& c) const {
   const MessageTemplate posted{Param(c, ":name"), std::move(content.Template), ProvenanceAPI};
   return response::JSON(
       http::StatusAccepted,
-      TRY_OR(DespiteConflicts([&] { return services.Templates.SetTemplate(c.Ctx(), c.OrgID, posted); }),
+      TRY_OR(DespiteConflicts(c, [&] { return services.Templates.SetTemplate(c.Ctx(), c.OrgID, posted); }),
              Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
 }
 
 response::Response ProvisioningAPI::DeleteTemplate(ReqContext& c) const {
-  TRY_OR(DespiteConflicts([&] { return services.Templates.DeleteTemplate(c.Ctx(), c.OrgID, Param(c, ":name")); }),
+  TRY_OR(DespiteConflicts(c, [&] { return services.Templates.DeleteTemplate(c.Ctx(), c.OrgID, Param(c, ":name")); }),
          Failed(error));
   return NoContent();
 }
@@ -189,7 +195,7 @@ response::Response ProvisioningAPI::GetMuteTiming(ReqContext& c) const {
 response::Response ProvisioningAPI::PostMuteTiming(ReqContext& c) const {
   auto timing = TRY(UncheckedBody<MuteTimeInterval>(c));
   timing.Provenance = ProvenanceAPI;
-  TRY_OR(DespiteConflicts([&] { return services.MuteTimings.CreateMuteTiming(c.Ctx(), timing, c.OrgID); }),
+  TRY_OR(DespiteConflicts(c, [&] { return services.MuteTimings.CreateMuteTiming(c.Ctx(), timing, c.OrgID); }),
          Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
   return response::JSON(http::StatusCreated, timing);
 }
@@ -199,14 +205,15 @@ response::Response ProvisioningAPI::PutMuteTiming(ReqContext& c) const {
   timing.Name = Param(c, ":name");
   timing.Provenance = ProvenanceAPI;
   const bool isThere =
-      TRY_OR(DespiteConflicts([&] { return services.MuteTimings.UpdateMuteTiming(c.Ctx(), timing, c.OrgID); }),
+      TRY_OR(DespiteConflicts(c, [&] { return services.MuteTimings.UpdateMuteTiming(c.Ctx(), timing, c.OrgID); }),
              Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
   return isThere ? response::JSON(http::StatusAccepted, timing) : NotFound();
 }
 
 response::Response ProvisioningAPI::DeleteMuteTiming(ReqContext& c) const {
-  TRY_OR(DespiteConflicts([&] { return services.MuteTimings.DeleteMuteTiming(c.Ctx(), Param(c, ":name"), c.OrgID); }),
-         Failed(error));
+  TRY_OR(
+      DespiteConflicts(c, [&] { return services.MuteTimings.DeleteMuteTiming(c.Ctx(), Param(c, ":name"), c.OrgID); }),
+      Failed(error));
   return NoContent();
 }
 

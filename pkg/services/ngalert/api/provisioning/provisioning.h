@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+
+#include "base/tasks/keyed_mutex.h"
 #include "pkg/api/response/response.h"
 
 // clang-format off
@@ -34,7 +37,10 @@ class ProvisioningAPI {
     metrics::API& Metrics;
   };
 
-  explicit ProvisioningAPI(const Services& services) : services(services) {}
+  /// Requests that change the configuration of the same organisation take turns, which saves them attempts. A request
+  /// that has waited `longestWait` for its turn goes on without it.
+  explicit ProvisioningAPI(const Services& services, Duration longestWait = 10s)
+      : services(services), longestWait(longestWait) {}
 
   void RegisterRoutes(routing::RouteRegister& routes) const;
 
@@ -66,7 +72,15 @@ class ProvisioningAPI {
   response::Response GetAlertRuleGroup(lumeris::models::ReqContext& c) const;
   response::Response PutAlertRuleGroup(lumeris::models::ReqContext& c) const;
 
+  /// Tries a change of the alert manager configuration until nobody else has stored another version meanwhile. The
+  /// change runs several times, so it must not move anything out of what it captures.
+  template <class Change>
+  std::invoke_result_t<Change> DespiteConflicts(const lumeris::models::ReqContext& c, const Change& change) const;
+
   const Services services;
+  const Duration longestWait;
+  mutable tasks::KeyedMutex<int64_t> turns;  ///< By organisation.
+  mutable std::atomic<unsigned> turnsTaken = 0;
 };
 
 }  // namespace lumeris::ngalert::api

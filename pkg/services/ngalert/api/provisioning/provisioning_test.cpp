@@ -2,6 +2,8 @@
 
 #include "base/crypto/encoding.h"
 #include "base/tasks/group.h"
+#include "base/tasks/queue.h"
+#include "base/testkit/on_wait.h"
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
@@ -225,52 +227,75 @@ TEST_P(ProvisioningAPITest, LosesNoContactPointOfManyClients) {
   EXPECT_EQ(owned, sent);
 }
 
-/// Lets somebody else store a version of the configuration between the read of a change and its save.
+/// Lets something happen between the read of a change and its save.
 class Rival : public store::AMConfigStore {
  public:
   explicit Rival(store::AMConfigStore& configurations) : configurations(configurations) {}
 
   Result<models::AlertConfiguration> GetLatestAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override {
+    ++Reads;
     models::AlertConfiguration latest = TRY(configurations.GetLatestAlertmanagerConfiguration(ctx, orgID));
-    if (std::exchange(IsNext, false)) {
-      TRY(UpdateAlertmanagerConfiguration(ctx, {.AlertmanagerConfiguration = latest.AlertmanagerConfiguration + " ",
-                                                .FetchedConfigurationHash = latest.ConfigurationHash,
-                                                .ConfigurationVersion = latest.ConfigurationVersion,
-                                                .OrgID = orgID}));
+    if (const auto action = std::exchange(Meanwhile, {})) {
+      action(latest);
     }
     return latest;
   }
 
   Result<> UpdateAlertmanagerConfiguration(const Context& ctx,
                                            const models::SaveAlertmanagerConfigurationCmd& command) override {
-    return configurations.UpdateAlertmanagerConfiguration(ctx, command);
+    Result<> updated = configurations.UpdateAlertmanagerConfiguration(ctx, command);
+    if (updated.Is(store::ErrConfigurationHashMismatch)) {
+      ++Conflicts;
+    }
+    Saves.Offer(true);
+    return updated;
   }
 
-  bool IsNext = false;
+  std::function<void(const models::AlertConfiguration& latest)> Meanwhile;  ///< Called once.
+  std::atomic<int> Reads = 0;
+  std::atomic<int> Conflicts = 0;
+  tasks::Queue<bool> Saves{1};
 
  private:
   store::AMConfigStore& configurations;
 };
 
-TEST(ProvisioningAPI, ChangesWhatSomebodyElseHasJustChanged) {
-  Console console;
+class RivalledAPITest : public testing::Test {
+ protected:
+  RivalledAPITest() { Serve("/rivalled", api); }
+
+  void Serve(std::string_view prefix, const ProvisioningAPI& served) const {
+    graph.RouteRegister->Group(prefix, [&](routing::RouteRegister& routes) { served.RegisterRoutes(routes); });
+  }
+
+  Console console{Settings};
   wiring::Graph& graph = console.Services();
   const wiring::Alerting& alerting = *graph.Alerting;
-  Rival rival(*alerting.Store);
+  Rival rival{*alerting.Store};
   const provisioning::Stores stores{*graph.SQLStore, rival, *alerting.Store};
-  const provisioning::ContactPointService contactPoints({stores, *graph.Secrets, graph.Cfg->NotificationServices});
-  const provisioning::MuteTimingService muteTimings(stores);
-  const provisioning::NotificationPolicyService policies(stores, graph.Cfg->UnifiedAlerting);
-  const provisioning::TemplateService templates(stores);
-  const ProvisioningAPI api({.AccessControl = *graph.AccessControl,
-                             .AlertRules = *alerting.AlertRules,
-                             .ContactPoints = contactPoints,
-                             .MuteTimings = muteTimings,
-                             .Policies = policies,
-                             .Templates = templates,
-                             .Metrics = alerting.Metrics->API});
-  graph.RouteRegister->Group("/rivalled", [&](routing::RouteRegister& routes) { api.RegisterRoutes(routes); });
+  const provisioning::ContactPointService contactPoints{{stores, *graph.Secrets, graph.Cfg->NotificationServices}};
+  const provisioning::MuteTimingService muteTimings{stores};
+  const provisioning::NotificationPolicyService policies{stores, graph.Cfg->UnifiedAlerting};
+  const provisioning::TemplateService templates{stores};
+  const ProvisioningAPI::Services services{.AccessControl = *graph.AccessControl,
+                                           .AlertRules = *alerting.AlertRules,
+                                           .ContactPoints = contactPoints,
+                                           .MuteTimings = muteTimings,
+                                           .Policies = policies,
+                                           .Templates = templates,
+                                           .Metrics = alerting.Metrics->API};
+  const ProvisioningAPI api{services, /*longestWait=*/1h};
+};
+
+TEST_F(RivalledAPITest, ChangesWhatSomebodyElseHasJustChanged) {
   Caller admin = console.As(console.Admin());
+  const auto storeAnother = [&](const models::AlertConfiguration& latest) {
+    MUST(alerting.Store->UpdateAlertmanagerConfiguration(
+        {}, {.AlertmanagerConfiguration = latest.AlertmanagerConfiguration + " ",
+             .FetchedConfigurationHash = latest.ConfigurationHash,
+             .ConfigurationVersion = latest.ConfigurationVersion,
+             .OrgID = latest.OrgID}));
+  };
 
   const std::string night = R"({"name":"night","time_intervals":[]})";
   const std::tuple<std::string_view, std::string_view, std::string, int, std::string_view> cases[] = {
@@ -288,11 +313,81 @@ TEST(ProvisioningAPI, ChangesWhatSomebodyElseHasJustChanged) {
       {"DELETE", "mute-timings/night", "", 204, ""},
   };
   for (const auto& [method, path, body, status, answer] : cases) {
-    rival.IsNext = true;
+    rival.Meanwhile = storeAnother;
     EXPECT_THAT(admin.Do(method, text::Concat("/rivalled", API, path), body), Answered(status, answer))
         << method << " " << path;
-    EXPECT_FALSE(rival.IsNext);
+    EXPECT_FALSE(rival.Meanwhile);
   }
+}
+
+TEST_F(RivalledAPITest, ManyClientsOfOneServerCauseNoConflicts) {
+  const Caller admin = console.As(console.Admin());
+  tasks::Group clients;
+  for (int i = 0; i < 16; ++i) {
+    clients.Start([uid = text::Format("p%d", i), client = admin](const Context&) mutable {
+      EXPECT_THAT(client.Post("/rivalled" + ContactPoints, ContactPoint(uid, uid)), Answered(202));
+      return Result<>();
+    });
+  }
+  ASSERT_OK(clients.Wait());
+  EXPECT_EQ(rival.Conflicts, 0);
+}
+
+TEST_F(RivalledAPITest, ManyChangesLeaveTimeForThoseOfASlowerServer) {
+  std::atomic<bool> stop = false;
+  int changes = 0;
+  tasks::Group clients;
+  clients.Start([&, client = console.As(console.Admin())](const Context&) mutable {
+    for (; changes < 500 && !stop; ++changes) {
+      const std::string body = text::Format(R"({"template":"{{ define \"t\" }}%d{{ end }}"})", changes);
+      EXPECT_THAT(client.Put("/rivalled" + API + "templates/t", body), Answered(202));
+    }
+    return Result<>();
+  });
+  MUST(rival.Saves.Receive({}));
+  // Between its read and its save, the other server needs a while in which nobody else saves.
+  while (rival.Saves.Receive(Context().WithTimeout(60ms)).Ok()) {
+  }
+  stop = true;
+  ASSERT_OK(clients.Wait());
+  EXPECT_LT(changes, 500);
+}
+
+TEST_F(RivalledAPITest, RequestsGoOnWhenTheirTurnDoesNotCome) {
+  const ProvisioningAPI impatient(services, /*longestWait=*/0s);
+  Serve("/impatient", impatient);
+  Caller admin = console.As(console.Admin());
+  rival.Meanwhile = [other = admin](const auto&) mutable {
+    EXPECT_THAT(other.Post("/impatient" + ContactPoints, ContactPoint("a", "one")), Answered(202));
+  };
+  EXPECT_THAT(admin.Post("/impatient" + ContactPoints, ContactPoint("b", "one")), Answered(202));
+  EXPECT_EQ(rival.Conflicts, 1);
+}
+
+TEST_F(RivalledAPITest, ClientsThatLeaveBeforeTheirTurnChangeNothing) {
+  Serve("/leaving", api);
+  const web::Middleware leaveWhenWaiting = [](const http::Handler& handler) -> http::Handler {
+    return [handler](http::ResponseWriter& writer, http::Request& request) {
+      const CancelScope connection = request.Context.WithCancel();
+      const lumeris::testkit::OnWait leave([&] { connection.Cancel(); });
+      request.Context = connection;
+      handler(writer, request);
+    };
+  };
+  graph.RouteRegister->ForEach([&](std::string_view, std::string_view pattern, web::Handlers& chain) {
+    if (pattern.starts_with("/leaving")) {
+      chain.insert(chain.end() - 1, leaveWhenWaiting);
+    }
+  });
+  Caller admin = console.As(console.Admin());
+  Caller stranger = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
+  rival.Meanwhile = [&, other = admin](const auto&) mutable {
+    EXPECT_THAT(other.Delete("/leaving" + Policies), Answered(499));
+    EXPECT_EQ(rival.Reads, 1);
+    // Another organisation's turns are its own, so this request doesn't wait.
+    EXPECT_THAT(stranger.Delete("/leaving" + Policies), Says(500, "could not find an Alertmanager configuration"));
+  };
+  EXPECT_THAT(admin.Post("/rivalled" + ContactPoints, ContactPoint("a", "one")), Answered(202));
 }
 
 TEST_P(ProvisioningAPITest, ReplacesAndResetsThePolicies) {
