@@ -1,7 +1,6 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
 #include <set>
-#include <tuple>
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/correlations/correlations.h"
@@ -134,10 +133,8 @@ class DatasourceProvisioner {
       std::optional<DataSource> stored;
       const auto upsert = [&]() -> Result<> {
         stored = TRY(FindStored(ctx, services, entry, files));
-        // Its password must stay at its address until the entry that has its uid can be applied.
-        if (stored && stored->Url != entry.URL && unapplied.contains({entry.OrgID, stored->Uid, stored->Url})) {
-          return errors::Format("its data source belongs to an entry that was passed over: %w",
-                                DataSourceUidExistsError);
+        if (stored && TRY(BelongsToAnother(ctx, entry, *stored))) {
+          return errors::Format("its data source belongs to another entry: %w", DataSourceUidExistsError);
         }
         return stored ? Update(ctx, entry, *stored) : Insert(ctx, entry);
       };
@@ -151,10 +148,10 @@ class DatasourceProvisioner {
       };
       if (const Result<> applied = utils::ApplyDespiteConflicts(ctx, upsert, isConflict); !applied) {
         TRY(passedOver.Note(utils::InEntry(file.Path, entry.Name, applied.Err())));
-        unapplied.insert({entry.OrgID, entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID, entry.URL});
+        unapplied.insert(&entry);
         continue;
       }
-      const std::string uid = !entry.UID.empty() ? entry.UID : stored ? stored->Uid : SafeUIDFromName(entry.Name);
+      const std::string uid = entry.UID.empty() && stored ? stored->Uid : UIDOf(entry);
       TRY_OR(links.Collect(file, entry, uid), utils::InEntry(file.Path, entry.Name, error));
       if (stored) {
         links.RemoveUID(entry.OrgID, stored->Uid, uid);
@@ -163,6 +160,37 @@ class DatasourceProvisioner {
     }
     links.EndFile();
     return {};
+  }
+
+  /// Whether `entry` would take a data source to another address, with its password, though it has the uid and the
+  /// address of another entry. That one was passed over, or would be: it has no data source of its name, and would find
+  /// its uid taken.
+  Result<bool> BelongsToAnother(const Context& ctx, const UpsertDataSourceFromConfig& entry,
+                                const DataSource& stored) const {
+    for (const Configs& file : files) {
+      for (const UpsertDataSourceFromConfig& other : file.Datasources) {
+        if (stored.Url == entry.URL || stored.Url != other.URL || stored.Uid != UIDOf(other) ||
+            other.OrgID != entry.OrgID) {
+          continue;
+        }
+        if (unapplied.contains(&other)) {
+          return true;
+        }
+        if (!entry.UID.empty() || other.Name.empty() || other.Name == entry.Name) {
+          continue;
+        }
+        const Result<DataSource> named =
+            services.DataSources.GetDataSource(ctx, {.Name = other.Name, .OrgId = other.OrgID});
+        if (!named && !named.Is(DataSourceNotFoundError)) {
+          return named.Err();
+        }
+        // Another server may just have given it the name of `other`.
+        if (!named || (named->Id == stored.Id && named->Name != stored.Name)) {
+          return true;
+        }
+      }
+    }
+    return false;
   }
 
   Result<> DeleteDatasources(const Context& ctx, const Configs& file) {
@@ -202,9 +230,7 @@ class DatasourceProvisioner {
 
   Result<> Insert(const Context& ctx, const UpsertDataSourceFromConfig& entry) const {
     auto command = CommandOf<AddDataSourceCommand>(entry);
-    if (command.Uid.empty()) {
-      command.Uid = SafeUIDFromName(command.Name);
-    }
+    command.Uid = UIDOf(entry);
     logger.Info("inserting datasource from configuration ", "name", command.Name, "uid", command.Uid);
     return services.DataSources.AddDataSource(ctx, command).Status();
   }
@@ -214,8 +240,7 @@ class DatasourceProvisioner {
   std::vector<Configs> files;
   Links links{services, logger};
   utils::PassedOver passedOver;
-  /// The organisation, the uid and the address of each entry that was passed over because of its uid.
-  std::set<std::tuple<int64_t, std::string, std::string>> unapplied;
+  std::set<const UpsertDataSourceFromConfig*> unapplied;  ///< Those that were passed over because of their uids.
 };
 
 }  // namespace

@@ -147,6 +147,11 @@ TEST_P(ProvisionedDataSourcesTest, GetTheNameOfTheirFileBackIfPeopleHaveRenamedT
   EXPECT_EQ(Stored("abc").Id, abc.Id);
   EXPECT_EQ(Stored("abc").Uid, abc.Uid);
 
+  // A later file may list it again, with another address.
+  MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .Url = "B", .OrgId = MainOrgID, .Id = abc.Id}));
+  EXPECT_OK(Apply("datasources: [{name: abc, type: graphite, url: A}, {name: abc, type: graphite, url: B}]"));
+  ASSERT_OK(Apply(file));
+
   // It is the data source of the new name if the files list that, too. Then the entry of the old name is passed over.
   MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
   const Result<> applied = Apply("datasources: [{name: abc, type: graphite}, {name: Mine, type: prometheus}]");
@@ -217,6 +222,25 @@ TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirU
         });
     EXPECT_EQ(stored, after) << file;
   }
+}
+
+TEST_P(ProvisionedDataSourcesTest, KeepTheirPasswordsAtTheirAddressesIfPeopleGiveOneTheNameOfAnother) {
+  const std::string file =
+      "datasources: [{name: a, type: graphite, url: A}, {name: b, type: graphite, url: B, editable: true}]";
+  ASSERT_OK(Apply(file));
+  const DataSource b = Stored("b");
+  MUST(graph.DataSources->DeleteDataSource(ctx, {.Name = "a", .OrgID = MainOrgID}));
+  MUST(graph.DataSources->UpdateDataSource(
+      ctx, {.Name = "a", .SecureJsonData = {{"token", "of b"}}, .OrgId = MainOrgID, .Id = b.Id}));
+
+  const Result<> applied = Apply(file);
+  ASSERT_FAILS(applied, HasSubstr(R"("a": its data source belongs to another entry)"));
+  EXPECT_NE(applied.Err().As<utils::PassedOver>(), nullptr);
+  EXPECT_OK(Apply(file));
+  EXPECT_EQ(Stored("b").Id, b.Id);
+  EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored("b"), "token")), "of b");
+  EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored("a"), "token")), std::nullopt);
+  EXPECT_EQ(Stored("a").Url, "A");
 }
 
 TEST_P(ProvisionedDataSourcesTest, NeverGetSecretsOfOthersWhenAPluginFailsDuringAnExchange) {

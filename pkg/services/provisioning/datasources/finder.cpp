@@ -27,9 +27,8 @@ class Finder {
     if (named && (entry.UID.empty() || entry.UID == named->Uid)) {
       return named;
     }
-    // A data source without a uid in the files was given this one, and people may have renamed it since.
-    const std::string uid = entry.UID.empty() ? SafeUIDFromName(entry.Name) : entry.UID;
-    std::optional<DataSource> found = TRY(Find(ctx, {.Uid = uid, .OrgId = entry.OrgID}));
+    // People may have renamed a data source without a uid in the files since it was made.
+    std::optional<DataSource> found = TRY(Find(ctx, {.Uid = UIDOf(entry), .OrgId = entry.OrgID}));
     if (!found) {
       return named;
     }
@@ -196,8 +195,8 @@ class Finder {
 
 }  // namespace
 
-std::string SafeUIDFromName(std::string_view name) {
-  return text::ToUpper("p" + crypto::Sha256Hex(name).substr(0, 16));
+std::string UIDOf(const UpsertDataSourceFromConfig& entry) {
+  return entry.UID.empty() ? text::ToUpper("p" + crypto::Sha256Hex(entry.Name).substr(0, 16)) : entry.UID;
 }
 
 Result<std::optional<DataSource>> FindStored(const Context& ctx, const Services& services,

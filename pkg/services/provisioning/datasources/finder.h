@@ -12,8 +12,8 @@
 
 namespace lumeris::provisioning::datasources {
 
-/// The uid that a data source is made with if its entry has none: "P" and 16 hexadecimal digits.
-std::string SafeUIDFromName(std::string_view name);
+/// The uid that the data source of an entry is made with. It comes from the name if the entry has none.
+std::string UIDOf(const UpsertDataSourceFromConfig& entry);
 
 /// The data source that an entry is about: the one of its name, or else of its uid, which has had another name so far.
 /// If there are both, the second takes the name, provided that the files have a new one for the first. But name and
