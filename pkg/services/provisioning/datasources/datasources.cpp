@@ -162,9 +162,9 @@ class DatasourceProvisioner {
     return {};
   }
 
-  /// Whether `entry` would take a data source to another address, with its password, though it has the uid and the
-  /// address of another entry. That one was passed over, or would be: it has no data source of its name, and would find
-  /// its uid taken.
+  /// Whether `entry` would take a data source to another address, with its password, though the data source has the uid
+  /// and the address of another entry. That entry was passed over, or would be: no data source has its name, and its
+  /// uid would be taken.
   Result<bool> BelongsToAnother(const Context& ctx, const UpsertDataSourceFromConfig& entry,
                                 const DataSource& stored) const {
     for (const Configs& file : files) {
@@ -184,7 +184,7 @@ class DatasourceProvisioner {
         if (!named && !named.Is(DataSourceNotFoundError)) {
           return named.Err();
         }
-        // Another server may just have given it the name of `other`.
+        // Another server may just have given the data source the name of `other`.
         if (!named || (named->Id == stored.Id && named->Name != stored.Name)) {
           return true;
         }
