@@ -140,7 +140,7 @@ Result<mathexp::Results> ReadAnswer(const backend::QueryDataResponse& answer, st
   mathexp::Results results;
   for (const auto& [refID, response] : answer.Responses) {
     if (response.Error) {
-      return errors::Of(QueryError{refID, *response.Error});
+      return errors::Format("failed to execute query %s: %w", refID, FailureOf(refID, *response.Error));
     }
     data::Frames frames = response.Frames.value_or(data::Frames());
     std::erase_if(frames, [](const FramePtr& frame) { return HasResultType(*frame, "exemplar"); });

@@ -100,12 +100,12 @@ TEST(AnswerTest, ItsFramesBecomeNumbersOrSeries) {
 }
 
 TEST(AnswerTest, AFailedQueryIsNamed) {
-  const Error cause = errors::New("no such table");
+  const Error cause = errors::New(R"(GET "http://db/query?p=x": refused)");
   backend::QueryDataResponse answer;
   answer.Responses["B"].Error = cause;
   const Result<mathexp::Results> results = ReadAnswer(answer, "x", log::New("test"));
-  EXPECT_FAILS(results, "failed to execute query B: no such table");
-  EXPECT_EQ(results.Err().As<QueryError>()->RefID, "B");
+  EXPECT_FAILS(results, R"(failed to execute query B: GET "http://db/query?p=x": refused)");
+  EXPECT_EQ(results.Err().As<QueryError>()->Text(), R"(failed to execute query B: GET "http://db": refused)");
   EXPECT_TRUE(results.Is(cause));
 }
 

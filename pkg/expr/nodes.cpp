@@ -2,9 +2,12 @@
 
 #include <limits>
 
+#include "base/http/client.h"
 #include "base/json/json.h"
+#include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
+#include "base/url/url.h"
 #include "pkg/expr/answer.h"
 #include "pkg/expr/classic/classic.h"
 #include "pkg/expr/commands.h"
@@ -81,6 +84,20 @@ Result<DSNode> BuildDSNode(const Request& request, const Query& query, const jso
   return node;
 }
 
+/// The text of an error as an alert may show it: of a URL that was asked for, only the scheme and host. The rest can
+/// hold a password, and holds the times of the query, which change with each evaluation.
+std::string ShownText(const Error& error) {
+  // The error of a plug-in in a process of its own is only a text. It has such URLs in quotes, and links for the reader
+  // without.
+  static const auto quotedURL = regex::Regex::MustCompile(R"re("(\w+://[^"]*))re");
+  const auto* request = error.As<http::RequestError>();
+  const std::string shown =
+      request != nullptr ? http::RequestError{request->Method, url::SchemeAndHost(request->URL), request->Err}.Text()
+                         : std::string(error.Text());
+  return quotedURL.ReplaceAllWith(
+      shown, [](const regex::Match& match) { return text::Concat("\"", url::SchemeAndHost(match[1])); });
+}
+
 }  // namespace
 
 Result<CommandType> ParseCommandType(std::string_view text) {
@@ -125,8 +142,13 @@ Result<mathexp::Results> DSNode::Execute(const Context& ctx, const DataServices&
       TRY_OR(InstanceSettings(ctx, services.DataSources, *DataSource),
              errors::Format("failed to convert datasource instance settings: %w", error));
   const Context asking = QueryEnricher ? QueryEnricher(ctx, request) : ctx;
-  const backend::QueryDataResponse answer = TRY(services.BackEnds.QueryData(asking, request));
+  const backend::QueryDataResponse answer =
+      TRY_OR(services.BackEnds.QueryData(asking, request), FailureOf(Request.Queries.front().RefID, error));
   return ReadAnswer(answer, DataSource->Type, services.Logger.FromContext(ctx));
+}
+
+Error FailureOf(const std::string& refID, const Error& error) {
+  return errors::New(std::string(error.Text()), errors::Of(QueryError{refID, errors::New(ShownText(error), error)}));
 }
 
 std::string QueryError::Text() const {

@@ -58,4 +58,8 @@ struct QueryError {
   Error Cause() const { return Err; }
 };
 
+/// The error of a query whose data source reports `error`. It has the same text; that of its `QueryError`, which alerts
+/// show, has only the scheme and host of the URL that was asked for.
+Error FailureOf(const std::string& refID, const Error& error);
+
 }  // namespace lumeris::expr

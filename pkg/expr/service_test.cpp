@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/http/client.h"
 #include "base/json/json.h"
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
@@ -9,6 +10,7 @@
 #include "base/testkit/on_wait.h"
 #include "base/text/strings.h"
 #include "pkg/expr/data_source.h"
+#include "pkg/expr/nodes.h"
 #include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/tsdb/allowance.h"
@@ -312,6 +314,34 @@ TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {
   left.Cancel();
   EXPECT_TRUE(service.TransformData(left, request).Is(ErrCanceled));
   EXPECT_EQ(asked.size(), 0);
+}
+
+TEST_F(ExpressionServiceTest, AFailureNamesItsQueryAndOfRequestedURLsOnlyTheServer) {
+  const Error refused = errors::New("refused");
+  const auto request = [](std::string url, const Error& cause) {
+    return errors::Of(http::RequestError{"GET", std::move(url), cause});
+  };
+  const std::pair<Error, std::string_view> cases[] = {
+      {errors::New("status: 503 Service Unavailable"), "status: 503 Service Unavailable"},
+      {errors::Format("no data: %w", request("http://ann:x@db:80/query?p=x", refused)),
+       R"(GET "http://db:80": refused)"},
+      {request("https://db/a?p=x", request("https://login/b?p=x", refused)),
+       R"(GET "https://db": GET "https://login": refused)"},
+      {request("db:80/query?p=x", errors::New(R"(unsupported protocol scheme "db")")),
+       R"(GET "": unsupported protocol scheme "db")"},
+      {errors::New(R"(desc = Get "http://db/query?p=x": failed to parse "5x": see https://help/units?a=b)"),
+       R"(desc = Get "http://db": failed to parse "5x": see https://help/units?a=b)"},
+      {errors::New(R"(failed to get "cpu": unknown metric)"), R"(failed to get "cpu": unknown metric)"},
+  };
+  for (const auto& [error, shown] : cases) {
+    failure = error;
+    const Result<backend::QueryDataResponse> answer = service.TransformData({}, RequestOf(Queries("B=x")));
+    EXPECT_FAILS(answer, std::string(error.Text()));
+    EXPECT_TRUE(answer.Is(error));
+    const auto* failed = answer.Err().As<QueryError>();
+    ASSERT_NE(failed, nullptr);
+    EXPECT_EQ(failed->Text(), text::Concat("failed to execute query B: ", shown));
+  }
 }
 
 }  // namespace
