@@ -163,8 +163,7 @@ class DatasourceProvisioner {
   }
 
   /// Whether `entry` would take a data source to another address, with its password, though the data source has the uid
-  /// and the address of another entry. That entry was passed over, or would be: no data source has its name, and its
-  /// uid would be taken.
+  /// and the address of another entry. That entry was passed over, or would be, because its uid would be taken.
   Result<bool> BelongsToAnother(const Context& ctx, const UpsertDataSourceFromConfig& entry,
                                 const DataSource& stored) const {
     for (const Configs& file : files) {
@@ -184,8 +183,9 @@ class DatasourceProvisioner {
         if (!named && !named.Is(DataSourceNotFoundError)) {
           return named.Err();
         }
-        // Another server may just have given the data source the name of `other`.
-        if (!named || (named->Id == stored.Id && named->Name != stored.Name)) {
+        // Another server may just have given `stored` the name of `other`. Any other data source of that name can't get
+        // the uid that the files give `other`.
+        if (!named || (named->Id == stored.Id ? named->Name != stored.Name : !other.UID.empty())) {
           return true;
         }
       }

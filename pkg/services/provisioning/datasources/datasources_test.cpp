@@ -209,6 +209,7 @@ TEST_P(ProvisionedDataSourcesTest, SendNoPasswordToTheAddressOfAnotherWhenTheirU
       {"d 1 X, a 2 A", before},
       {"c 1 X, a 2 Y, b 3 B", before},
       {"a 2 B, b 4 X", before},
+      {"b '' A, a 2 B", before},
       {"d 1 X, a 4 A", "a 4 A of-a, b 2 B of-b, c 3 C of-c, d 1 X "},
       {"d 1 A, a '' X", "a PCA978112CA1BBDCA X , b 2 B of-b, c 3 C of-c, d 1 A of-a"},
   };
