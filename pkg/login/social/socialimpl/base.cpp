@@ -69,7 +69,12 @@ SocialBase::SocialBase(const Setup& setup, OAuthType type)
       info(setup.Info),
       logger(log::New(text::Concat("oauth.", setup.Key))),
       type(type),
-      autoAssignOrgRole(setup.AutoAssignOrgRole) {}
+      autoAssignOrgRole(setup.AutoAssignOrgRole) {
+  const auto path = jmespath::Expression::Compile(info.RoleAttributePath);
+  if (!path && !info.RoleAttributePath.empty()) {
+    logger.Error("Invalid role_attribute_path", "error", path.Err());
+  }
+}
 
 bool SocialBase::IsEmailAllowed(std::string_view email) const {
   const std::string address = text::ToLower(email);
@@ -116,7 +121,11 @@ std::optional<ExtractedRole> SocialBase::FindRole(std::string_view document) con
   if (text::EqualFold(found, login::ClaimedZephrinAdmin)) {
     return ExtractedRole{roletype::RoleAdmin, true};
   }
-  return ExtractedRole{roletype::RoleType(text::TitleCase(found))};
+  const roletype::RoleType role(text::TitleCase(found));
+  if (!role.IsValid()) {
+    logger.Warn("role_attribute_path finds an invalid role", "role", found);
+  }
+  return ExtractedRole{role};
 }
 
 ExtractedRole SocialBase::RoleOfGroups(const Texts& groups) const {
@@ -134,7 +143,10 @@ roletype::RoleType SocialBase::DefaultRole(bool allowed) const {
     return {};
   }
   if (!allowed) {
-    logger.Warn("No valid role found, skipping role sync. Set role_attribute_path to take roles from the provider.");
+    logger.Warn(
+        info.RoleAttributePath.empty()
+            ? "No valid role found, skipping role sync. Set role_attribute_path to take roles from the provider."
+            : "No valid role found, skipping role sync. role_attribute_path finds none.");
     return {};
   }
   if (!autoAssignOrgRole.Empty()) {

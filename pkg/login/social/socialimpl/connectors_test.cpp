@@ -184,6 +184,33 @@ TEST_F(Connectors, GenericFindsTheRole) {
          });
 }
 
+TEST_F(Connectors, TheLogTellsWhySomebodyHasNoRole) {
+  const std::string claims = R"({"email":"e"})";
+  Expect("generic_oauth",
+         {
+             {"", claims, {}, "||e|e|||"},
+             {"role_attribute_path = role", claims, {}, "||e|e|||"},
+             {"role_attribute_path = role ||", claims, {}, "||e|e|||"},
+             {"role_attribute_path = role", R"({"email":"e","role":"administrator"})", {}, "||e|e|Administrator||"},
+             // The search fails in a source without groups.
+             {"role_attribute_path = contains(groups, 'a') && 'Admin'",
+              claims,
+              {{"/api", R"({"groups":["a"]})"}},
+              "||e|e|Admin||"},
+         });
+  std::vector<std::string> lines = log.Lines();
+  std::erase_if(lines, [](const std::string& line) {
+    return !line.starts_with("logger=oauth.generic_oauth ") || line.contains(" level=debug ");
+  });
+  const std::string noRole = R"( level=warn msg="No valid role found, skipping role sync. )";
+  EXPECT_THAT(lines,
+              testing::ElementsAre(
+                  HasSubstr(noRole + "Set role_attribute_path"), HasSubstr(noRole + "role_attribute_path finds none."),
+                  HasSubstr(R"( level=error msg="Invalid role_attribute_path" error="syntax error)"),
+                  HasSubstr(noRole + "role_attribute_path finds none."),
+                  HasSubstr(R"( level=warn msg="role_attribute_path finds an invalid role" role=administrator)")));
+}
+
 // "Viewer" must mean that somebody is no admin, and not that nobody could say.
 const std::string ByGroup = "role_attribute_path = contains(groups[*], 'admins') && 'Admin' || 'Viewer'\n";
 
