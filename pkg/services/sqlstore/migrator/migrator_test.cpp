@@ -229,6 +229,29 @@ TEST_P(MigratorTest, TheDialectsUpsertAndErrorsSuitTheServer) {
   EXPECT_EQ(dialect.ErrorMessage(errors::New("other")), "");
 }
 
+class MigratorOnPostgresTest : public MigratorTest {};
+INSTANTIATE_TEST_SUITE_P(, MigratorOnPostgresTest, testing::Values("postgres"), sql::testkit::NameOfDriver);
+
+TEST_P(MigratorOnPostgresTest, EverySchemaGetsItsOwnIndexes) {
+  engine->SetMaxOpenConns(1);  // The search path is the connection's.
+  MUST(Exec("CREATE SCHEMA other; CREATE SCHEMA unused"));
+  const Index unique = UniqueIndex({"title"}).Named("UQE_" + std::string(60, 'x'));  // The server cuts it to 63.
+  const auto start = [&](std::string_view searchPath) {
+    MUST(Exec(text::Format("SET search_path TO %s", searchPath)));
+    const auto mg = NewStart();
+    mg->AddMigration("drop missing index", DropIndexMigration(Note, unique));
+    mg->AddMigration("index", AddIndexMigration(Note, unique));
+    return mg->Start(false, 0);
+  };
+  ASSERT_OK(start("other"));
+  ASSERT_OK(start("public"));
+  EXPECT_THAT(Read("SELECT schemaname FROM pg_indexes WHERE indexname LIKE 'UQE%' ORDER BY 1"),
+              ElementsAre("other", "public"));
+
+  MUST(Exec("DELETE FROM migration_log WHERE migration_id = 'index'"));
+  EXPECT_OK(start("unused, public")) << "finds the index where the table is";
+}
+
 TEST(MigratorOnSQLiteTest, ASecondProcessThatSawTheEmptyDatabaseRepeatsNothing) {
   const sql::testkit::TestDatabase database("sqlite3");
   const auto engine = MUST(brelko::NewEngine(database.Driver, database.DataSource));

@@ -111,7 +111,11 @@ class PostgresDialect final : public Dialect {
   }
 
   CheckQuery IndexCheckSQL(std::string_view tableName, std::string_view indexName) const override {
-    return {R"(SELECT 1 FROM "pg_indexes" WHERE"tablename"=? AND "indexname"=?)", {tableName, indexName}};
+    // Only the table that statements reach: other schemas may have tables and indexes of the same names.
+    return {
+        "SELECT 1 FROM pg_index x JOIN pg_class t ON t.oid = x.indrelid JOIN pg_class i ON i.oid = x.indexrelid "
+        "WHERE pg_table_is_visible(t.oid) AND t.relname = ? AND i.relname = ?",
+        {tableName, indexName}};
   }
 
   Result<> PostInsertId(std::string_view tableName, brelko::Session& session) const override {
