@@ -206,13 +206,10 @@ class ManagedFolderCreateAction final : public migrator::CodeMigration {
 };
 
 constexpr std::string_view SelectAdminOnlyDashboards = R"(
-    SELECT res.uid, res.is_folder, res.org_id
-    FROM (SELECT dashboard.id, dashboard.uid, dashboard.is_folder, dashboard.org_id, count(dashboard_acl.id) as count
-          FROM dashboard
-          LEFT JOIN dashboard_acl ON dashboard.id = dashboard_acl.dashboard_id
-          WHERE dashboard.has_acl IS TRUE
-          GROUP BY dashboard.id) as res
-    WHERE res.count = 0)";
+    SELECT uid, is_folder, org_id
+    FROM dashboard
+    WHERE has_acl IS TRUE
+    AND NOT EXISTS (SELECT 1 FROM dashboard_acl WHERE dashboard_acl.dashboard_id = dashboard.id))";
 
 constexpr std::string_view SelectViewerAndEditorRoles = R"(
     SELECT r.id

@@ -7,10 +7,23 @@
 #include "pkg/services/sqlstore/migrator/migrator.h"
 
 namespace lumeris::migrations::testkit {
+namespace {
+
+/// Some MariaDB servers have this mode, in which they refuse grouped queries that MySQL takes.
+std::string Settings(const sql::testkit::TestDatabase& database) {
+  if (!database.IsMySQL()) {
+    return sqlstore::testkit::DatabaseSettings(database);
+  }
+  return text::Format("[database]\nurl = mysql://%s@%s/%s?sql_mode=CONCAT(@@sql_mode,',ONLY_FULL_GROUP_BY')\n",
+                      database.User, database.Host, database.Name);
+}
+
+}  // namespace
 
 MigrationTest::MigrationTest(Start start)
     : database(start == Start::Empty ? std::make_unique<sql::testkit::TestDatabase>(GetParam())
                                      : sqlstore::testkit::MigratedDatabase(GetParam())),
+      around(Settings(*database)),
       store(MUST(sqlstore::SQLStore::New(around.ForStore()))) {}
 
 Result<> MigrationTest::Migrate() {

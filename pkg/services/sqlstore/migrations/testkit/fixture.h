@@ -48,7 +48,7 @@ class MigrationTest : public ::testing::TestWithParam<std::string_view> {
 
   const lumeris::testkit::LogCapture log;
   const std::unique_ptr<sql::testkit::TestDatabase> database;
-  sqlstore::testkit::Surroundings around{sqlstore::testkit::DatabaseSettings(*database)};
+  sqlstore::testkit::Surroundings around;
   const std::unique_ptr<sqlstore::SQLStore> store;
 };
 
