@@ -2,13 +2,16 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/inotify.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <thread>
 
 #include "base/net/errors.h"
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
+#include "base/os/descriptor.h"
 #include "base/os/file.h"
 #include "base/sql/db.h"
 #include "base/sql/mysql/tls.h"
@@ -169,13 +172,19 @@ Result<> ConnectWith(const std::string& dataSource, mysql::TLSSettings settings)
   return Connect("mysql", dataSource + "&tls=test");
 }
 
+/// The options that make a MariaDB server take connections over TLS.
+std::vector<std::string> OfferingTLS(const testkit::Server& server, const net::testkit::Credentials& own) {
+  return {"--ssl-cert=" + server.WriteFile("own.pem", own.Certificate),
+          "--ssl-key=" + server.WriteFile("own.key", own.Key)};
+}
+
 TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
   const net::testkit::Authority authority;
   const net::testkit::Credentials own = authority.Issue({.Names = {"db.example.org"}});
   testkit::Server server("mysql");
-  server.Start({"--ssl-cert=" + server.WriteFile("own.pem", own.Certificate),
-                "--ssl-key=" + server.WriteFile("own.key", own.Key),
-                "--ssl-ca=" + server.WriteFile("root.pem", authority.Root())});
+  std::vector<std::string> options = OfferingTLS(server, own);
+  options.push_back("--ssl-ca=" + server.WriteFile("root.pem", authority.Root()));
+  server.Start(options);
   const net::TLSConfig right = Trusting(authority, "db.example.org");
 
   EXPECT_OK(ConnectWith(server.DataSource(), {right}));
@@ -198,6 +207,20 @@ TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
   EXPECT_OK(ConnectWith(asClient, {right, load}));
   EXPECT_FAILS(ConnectWith(asClient, {right, failToLoad}), HasSubstr("/missing.pem"));
   EXPECT_OK(ConnectWith(server.DataSource(), {right, failToLoad}));
+}
+
+// Reading them takes the client library 20 ms, in which no other connection gets on.
+TEST(MySQLTLSTest, AConnectionDoesNotReadTheSystemsAuthorities) {
+  testkit::Server server("mysql");
+  server.Start(OfferingTLS(server, net::testkit::Authority().Issue()));
+  const lumeris::testkit::TempFolder folder;
+  const std::string authorities = folder.Write("authorities.pem", "");
+  const lumeris::testkit::ScopedEnv system("SSL_CERT_FILE", authorities);
+  const os::Descriptor watch(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+  ASSERT_GE(inotify_add_watch(watch.Get(), authorities.c_str(), IN_OPEN), 0);
+  ASSERT_OK(Connect("mysql", server.DataSource() + "&tls=skip-verify"));
+  inotify_event opening{};
+  EXPECT_LT(read(watch.Get(), &opening, sizeof(opening)), 0);
 }
 
 TEST(MySQLTLSTest, NeverFallsBackToPlainText) {

@@ -20,9 +20,12 @@ void OnNewConnection(void* connection, void*, CRYPTO_EX_DATA*, int, long, void*)
   }
 }
 
-// Besides the name check, this option makes the library refuse a server that offers no TLS.
 void SetLibraryCheck(MYSQL* handle, my_bool on) {
+  // Besides the name check, this option makes the library refuse a server that offers no TLS.
   mysql_options(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &on);
+  // Without a folder of authorities, the library reads the system's whole file of them for each connection. With one,
+  // it checks the certificate whatever the option above says.
+  mysql_options(handle, MYSQL_OPT_SSL_CAPATH, on != 0 ? X509_get_default_cert_dir() : nullptr);
 }
 
 }  // namespace
