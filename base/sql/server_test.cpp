@@ -80,11 +80,10 @@ TEST_P(LostServerTest, TellsNetworkFailuresFromRefusals) {
   EXPECT_TRUE(IsNetworkFailure(open(text::Cut(server.Host(), ":").After, hangsUp)->Ping(ctx))) << "lost";
 }
 
-TEST_P(LostServerTest, WhoFindsItFullWaitsForAConnectionOfThePool) {
+/// Takes connections of a server until it has none to spare.
+void ExpectThatCallersShare(std::string_view driver, const std::string& dataSource) {
   const Context ctx;
-  testkit::Server server(GetParam());
-  server.Start({"--max-connections=10"});
-  const auto db = MUST(Open(GetParam(), server.DataSource()));
+  const auto db = MUST(Open(driver, dataSource));
   Rows first = MUST(db->Query(ctx, "SELECT 1"));
   std::vector<Rows> others;
   std::jthread caller([&] {
@@ -98,7 +97,13 @@ TEST_P(LostServerTest, WhoFindsItFullWaitsForAConnectionOfThePool) {
   MUST(first.Close());
   caller.join();
   EXPECT_THAT(others, ::testing::SizeIs(::testing::Ge(10)));
-  EXPECT_FAILS(MUST(Open(GetParam(), server.DataSource()))->Ping(ctx), ErrServerFull) << "a pool without connections";
+  EXPECT_FAILS(MUST(Open(driver, dataSource))->Ping(ctx), ErrServerFull) << "a pool without connections";
+}
+
+TEST_P(LostServerTest, WhoFindsItFullWaitsForAConnectionOfThePool) {
+  testkit::Server server(GetParam());
+  server.Start({"--max-connections=10"});
+  ExpectThatCallersShare(GetParam(), server.DataSource());
 }
 
 /// The connections of this program to a local port, each with the seconds of silence after which the system probes it.
@@ -207,6 +212,25 @@ TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
   EXPECT_OK(ConnectWith(asClient, {right, load}));
   EXPECT_FAILS(ConnectWith(asClient, {right, failToLoad}), HasSubstr("/missing.pem"));
   EXPECT_OK(ConnectWith(server.DataSource(), {right, failToLoad}));
+}
+
+TEST(MySQLTLSTest, WhoFindsTheServerFullWaitsForAConnectionOfThePool) {
+  testkit::Server server("mysql");
+  std::vector<std::string> options = OfferingTLS(server, net::testkit::Authority().Issue());
+  options.emplace_back("--max-connections=11");  // One may still be closing.
+  server.Start(options);
+  // On many machines, this name also stands for ::1, where the server does not listen.
+  const std::string dataSource = text::Replace(server.DataSource(), "127.0.0.1", "localhost", 1) + "&tls=skip-verify";
+  const std::string port(text::Cut(server.Host(), ":").After);
+  if (const auto other = net::Listen(Context(), net::Network::TCP, "[::1]:" + port)) {
+    tasks::Group tasks;
+    tasks.Start([&](const Context& running) -> Result<> {
+      const std::string_view isFull("\x17\0\0\0\xff\x10\x04Too many connections", 27);
+      return TRY((*other)->Accept(running))->Write(running, isFull);
+    });
+    EXPECT_OK(Connect("mysql", dataSource)) << "only the first of two servers is full";
+  }
+  ExpectThatCallersShare("mysql", dataSource);
 }
 
 // Reading them takes the client library 20 ms, in which no other connection gets on.

@@ -49,8 +49,11 @@ bool IsLibraryError(unsigned number) {
 }
 
 /// Whether a login was refused that may succeed once other connections have gone.
-bool IsServerFull(unsigned number) {
-  return number == ER_CON_COUNT_ERROR || number == ER_TOO_MANY_USER_CONNECTIONS || number == ER_USER_LIMIT_REACHED;
+bool IsServerFull(MYSQL* handle) {
+  const unsigned number = mysql_errno(handle);
+  // Of an error that comes in place of the TLS handshake, the library tells the number only in its message.
+  return number == ER_CON_COUNT_ERROR || number == ER_TOO_MANY_USER_CONNECTIONS || number == ER_USER_LIMIT_REACHED ||
+         std::string_view(mysql_error(handle)).contains(text::Format(": %d - ", ER_CON_COUNT_ERROR));
 }
 
 /// Empty for any other failure, a refused certificate among them.
@@ -91,7 +94,7 @@ Result<std::unique_ptr<Link>> Link::Connect(const Context& ctx, const Target& ta
   if (!source.Socket.empty()) {
     return ConnectTo(connecting, target, "");
   }
-  std::optional<Error> firstFailure;
+  std::optional<Error> failure;
   for (const net::IP& address :
        TRY_OR(net::LookupIP(connecting, source.Host), net::NewOpError("dial", "tcp", "", error))) {
     auto link = ConnectTo(connecting, target, address.String());
@@ -99,9 +102,12 @@ Result<std::unique_ptr<Link>> Link::Connect(const Context& ctx, const Target& ta
       return link;
     }
     TRY(connecting.Check());
-    firstFailure = firstFailure.value_or(link.Err());
+    // The first failure counts, unless a server is full: its callers may share the connections that they have.
+    if (!failure || link.Is(ErrServerFull)) {
+      failure = link.Err();
+    }
   }
-  return *firstFailure;
+  return *failure;
 }
 
 Result<std::unique_ptr<Link>> Link::ConnectTo(const Context& ctx, const Target& target, std::string address) {
@@ -140,7 +146,7 @@ Result<> Link::LogIn(const Context& ctx) {
   if (connected == nullptr) {
     TRY(ctx.Check());
     const Error failure = Failure();
-    return IsServerFull(mysql_errno(handle)) ? errors::Format("%w: %w", Error(ErrServerFull), failure) : failure;
+    return IsServerFull(handle) ? errors::Format("%w: %w", Error(ErrServerFull), failure) : failure;
   }
   if (!local) {
     // The library asks for probes, but the system would send the first one only after two hours.
