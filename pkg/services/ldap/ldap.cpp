@@ -57,9 +57,8 @@ ldapclient::SearchRequest GetSearchRequest(const ServerConfig& config, const std
   return {.BaseDN = base, .Filter = text::Format("(|%s)", alternatives), .Attributes = std::move(attributes)};
 }
 
-Result<> BindWithPassword(const Context& ctx, Connection& connection, const std::string& dn,
-                          std::string_view password) {
-  Result<> bound = connection.Bind(ctx, dn, password);
+/// Keeps from whoever signs in why the server refuses a name and password.
+Result<> WithoutReason(Result<> bound) {
   const auto* refusal = bound.Ok() ? nullptr : bound.Err().As<ldapclient::ResultError>();
   if (refusal != nullptr && refusal->Code == ldapclient::ResultInvalidCredentials) {
     return ErrInvalidUsernameOrPassword;
@@ -132,19 +131,19 @@ Result<> Server::Bind(const Context& ctx, Connection& on) const {
   if (config.BindPassword.empty()) {
     return on.UnauthenticatedBind(ctx, config.BindDN);
   }
-  Result<> bound = BindWithPassword(ctx, on, config.BindDN, config.BindPassword);
+  Result<> bound = on.Bind(ctx, config.BindDN, config.BindPassword);
   if (!bound && !on.Failure()) {
     logger.Error("Cannot authenticate admin user in LDAP. Verify bind configuration", "error", bound.Err());
   }
-  return bound;
+  return WithoutReason(std::move(bound));
 }
 
 Result<> Server::UserBind(const Context& ctx, Connection& on, const std::string& dn, std::string_view password) const {
-  Result<> bound = BindWithPassword(ctx, on, dn, password);
+  Result<> bound = on.Bind(ctx, dn, password);
   if (!bound) {
     logger.Error(text::Format("Cannot bind user %s with LDAP", dn), "error", bound.Err());
   }
-  return bound;
+  return WithoutReason(std::move(bound));
 }
 
 Result<std::vector<ExternalUserInfo>> Server::FindUsers(const Context& ctx, std::span<const std::string> logins) {

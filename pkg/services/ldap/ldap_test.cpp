@@ -97,6 +97,31 @@ TEST_F(ServerTest, BindsInThreeWays) {
   }
 }
 
+TEST_F(ServerTest, OnlyTheLogTellsWhyTheDirectoryRefusesAnAccount) {
+  const Slapd strict({.Settings = R"(moduleload retcode
+overlay retcode
+retcode-parent ou=locked
+retcode-item uid=ann 49 op=bind "text=AcceptSecurityContext error, data 775")"});
+  config.Port = strict.Port;
+  const struct {
+    std::string bindDN;
+    std::string bindPassword;
+    const char* message;
+  } cases[] = {
+      {"uid=%s,ou=locked", "", "Cannot bind user uid=ann,ou=locked with LDAP"},
+      {"uid=ann,ou=locked", "reader-secret", "Cannot authenticate admin user in LDAP. Verify bind configuration"},
+  };
+  for (const auto& test : cases) {
+    config.BindDN = test.bindDN;
+    config.BindPassword = test.bindPassword;
+    const lumeris::testkit::LogCapture capture;
+    EXPECT_FAILS(Login(), ErrInvalidUsernameOrPassword);
+    const auto refusals = capture.Find(test.message);
+    ASSERT_EQ(refusals.size(), 1);
+    EXPECT_THAT(refusals[0].at("error"), HasSubstr("data 775"));
+  }
+}
+
 TEST_F(ServerTest, BuildsTheUserFromTheFirstEntry) {
   config.SearchFilter = "(|(uid=%s)(mail=%s))";
   config.SearchBaseDNs = {People, Guests};
