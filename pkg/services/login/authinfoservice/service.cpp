@@ -117,6 +117,9 @@ Result<user::User> Implementation::TakeOver(const Context& ctx, const user::User
       user.IsSelfNamed = false;
       TRY(session.ID(user.ID).Cols("is_self_named").Update(user));
     }
+    if (query.AuthModule == models::AuthModuleLDAP) {
+      TRY(DeleteFormerEntries(inside, user.ID, query.AuthId));
+    }
     if (!query.AuthModule.empty()) {
       TRY(SetAuthInfo(inside, {.AuthModule = query.AuthModule, .AuthId = query.AuthId, .UserId = user.ID}));
     }

@@ -53,13 +53,16 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   Result<std::optional<models::UserAuth>> FindSealedLink(const Context& ctx, const models::GetAuthInfoQuery& query);
   Result<> UpdateAuthInfoDate(const Context& ctx, const models::UserAuth& link);
   Result<> DeleteAuthInfo(const Context& ctx, const models::UserAuth& link);
+  /// Deletes the user's links to other entries of a directory than this one, in whatever letter case.
+  Result<> DeleteFormerEntries(const Context& ctx, int64_t userID, std::string_view dn);
   Result<models::UserAuth> SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command);
 
   /// Looks the user up by the identity's link. A link to no user, or to another than the query names, is deleted.
   Result<std::optional<Match>> LookupAndFix(const Context& ctx, const models::GetUserByAuthInfoQuery& query);
   Result<user::User> LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params);
   /// Links the identity to the account that has its names, and ends the password and sessions that somebody else may
-  /// have there. `user::ErrUserNotFound` when the account has got other names since it was found.
+  /// have there. A directory's entry takes the place of the account's former one, whose DN the directory may give to
+  /// somebody else. `user::ErrUserNotFound` when the account has got other names since it was found.
   Result<user::User> TakeOver(const Context& ctx, const user::User& found, const models::GetUserByAuthInfoQuery& query);
   Result<bool> HasLogin(const Context& ctx, const user::User& user, const std::optional<std::string>& login);
 

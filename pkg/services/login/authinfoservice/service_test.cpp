@@ -95,6 +95,25 @@ TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
   EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "1234"}), ErrUserNotFound);
 }
 
+TEST_P(AuthInfoTest, ADirectoryMayGiveTheNameOfAnEntryThatHasMovedToSomebodyElse) {
+  MUST(links.SetAuthInfo(ctx, {"ldap", "cn=Admin,ou=a", console.Admin().ID}));
+  MUST(links.SetAuthInfo(ctx, {"jwt", "1234", ann.ID}));
+  const auto signIn = [&](const Context& inside, const std::string& dn, const std::string& name) {
+    return links.LookupAndUpdate(inside, {"ldap", dn, {.Email = name + "@example.org", .Login = name}}).Status();
+  };
+  ASSERT_OK(signIn(ctx, "cn=Ann,ou=a", "ann"));
+  EXPECT_OK(sqlstore::testkit::Race(
+      *console.Services().SQLStore, [&](const Context& inside) { return signIn(inside, "cn=Ann,ou=b", "ann"); },
+      [&] { return signIn(ctx, "cn=Ann,ou=b", "ann"); }));
+  EXPECT_FAILS(signIn(ctx, "cn=Ann,ou=a", "namesake"), ErrUserNotFound);
+  EXPECT_OK(links.LookupAndUpdate(ctx, {"ldap", "cn=Admin,ou=a"}));
+  EXPECT_OK(links.LookupAndUpdate(ctx, {"jwt", "1234"}));
+
+  // Another host of the directory may write the same name otherwise, and both know when she marries.
+  EXPECT_OK(signIn(ctx, "CN=Ann,OU=b", "ann"));
+  EXPECT_OK(signIn(ctx, "cn=Ann,ou=b", "married"));
+}
+
 class SelfNamedTest : public AuthInfoTest {
  protected:
   Result<> Rename(const Context& ctx, const std::string& login) {

@@ -173,6 +173,21 @@ Result<> Implementation::UpdateAuthInfoDate(const Context& ctx, const UserAuth& 
   });
 }
 
+Result<> Implementation::DeleteFormerEntries(const Context& ctx, int64_t userID, std::string_view dn) {
+  std::vector<UserAuth> links;
+  TRY(services.DB.WithDbSession(ctx, [&](db::DBSession& session) {
+    return session.Find(links, UserAuth{.UserId = userID, .AuthModule = std::string(models::AuthModuleLDAP)});
+  }));
+  // One by one, because MySQL locks the gap in the index where a condition finds nothing: two users who both add their
+  // first link there would wait for each other.
+  for (const UserAuth& link : links) {
+    if (!sqlstore::IsSameIdentity(link.AuthId, dn)) {
+      TRY(DeleteAuthInfo(ctx, link));
+    }
+  }
+  return {};
+}
+
 Result<> Implementation::DeleteAuthInfo(const Context& ctx, const UserAuth& link) {
   return services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
     return session.Exec("DELETE FROM user_auth WHERE id = ?", link.Id).Status();
