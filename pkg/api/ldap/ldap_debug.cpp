@@ -204,11 +204,13 @@ response::Response LDAPDebugAPI::PostSyncUserWithLDAP(models::ReqContext& c) con
     logger.Debug("Failed to sync the user with LDAP", "err", found.Err());
     return BadRequest("Something went wrong while finding the user in LDAP", found.Err());
   }
-  TRY_OR(services.Login.UpsertUser(c.Ctx(), {.ReqContext = &c,
-                                             .ExternalUser = found->User,
-                                             .UserLookupParams = {.UserID = user.ID},
-                                             .SignupAllowed = services.Cfg.LDAPAllowSignup}),
-         response::For(error, "Failed to update the user"));
+  const models::ExternalUserInfo& external = found->User;
+  const models::UpsertUserCommand command{
+      .ReqContext = &c,
+      .ExternalUser = external,
+      .UserLookupParams = {.UserID = user.ID, .Email = external.Email, .Login = external.Login},
+      .SignupAllowed = services.Cfg.LDAPAllowSignup};
+  TRY_OR(services.Login.UpsertUser(c.Ctx(), command), response::For(error, "Failed to update the user"));
   return response::Success("User synced successfully");
 }
 

@@ -194,6 +194,18 @@ TEST_P(LDAPTest, SynchronisesAUser) {
   EXPECT_FALSE(MUST(Stored("bob")).IsDisabled);
 }
 
+TEST_P(LDAPTest, SynchronisesAUserWhoHasMoved) {
+  SignedIn("bob");
+  const int64_t id = MUST(Stored("bob")).UserID;
+  slapd.Modify(
+      "dn: uid=bob,ou=people,dc=example,dc=org\nchangetype: modrdn\nnewrdn: uid=bob\ndeleteoldrdn: 1\n"
+      "newsuperior: ou=guests,dc=example,dc=org\n");
+  Configure(text::Concat(text::ReplaceAll(table, "ou=people", "ou=guests"),
+                         "group_mappings = [{group_dn = '*', org_role = 'Viewer'}]"));
+  EXPECT_THAT(Sync(id), Says(200, "User synced successfully"));
+  EXPECT_EQ(MUST(Stored("bob")).OrgRole, roletype::RoleViewer);
+}
+
 TEST_P(LDAPTest, NeverDisablesTheFirstAdministrator) {
   const int64_t id = console.Admin().ID;
   MUST(console.Services().AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = "uid=admin", .UserId = id}));

@@ -13,6 +13,11 @@ namespace {
 /// Its providers need not name an id, so its links are also looked for from the user's side.
 constexpr std::string_view GenericOAuthModule = "oauth_generic_oauth";
 
+bool IsExpected(const models::UserLookupParams& params, int64_t userID) {
+  const int64_t expected = params.UserID.value_or(0);
+  return expected == 0 || expected == userID;
+}
+
 }  // namespace
 
 Result<models::ExternalUserInfo> Implementation::GetExternalUserInfoByLogin(
@@ -58,8 +63,7 @@ Result<std::optional<Implementation::Match>> Implementation::LookupAndFix(const 
   if (!link) {
     return std::nullopt;
   }
-  const int64_t expectedUserID = query.UserLookupParams.UserID.value_or(0);
-  if (expectedUserID == 0 || expectedUserID == link->UserId) {
+  if (IsExpected(query.UserLookupParams, link->UserId)) {
     Result<user::User> linked = services.Users.GetByID(ctx, {.Id = link->UserId});
     if (!linked.Is(user::ErrUserNotFound)) {
       user::User user = TRY(std::move(linked));
@@ -77,7 +81,7 @@ Result<user::User> Implementation::LookupByEmailAndLogin(const Context& ctx, con
     return user::ErrUserNotFound;
   }
   user::User user = TRY(services.Users.GetByEmail(ctx, {.Email = *params.Email}));
-  if (!TRY(HasLogin(ctx, user, params.Login))) {
+  if (!IsExpected(params, user.ID) || !TRY(HasLogin(ctx, user, params.Login))) {
     logger.Error(
         "Login failed. Login user's Email is already used with another user. Please change this user's Email, change "
         "another user's Email or delete another user in Lumeris.",

@@ -78,6 +78,7 @@ TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
       {.Email = "ann@example.org", .Login = "Ann"},
       {.Email = "", .Login = "ann"},
       {.Email = "other@example.org", .Login = "ann"},
+      {.UserID = console.Admin().ID, .Email = "ann@example.org", .Login = "ann"},
   };
   for (const models::UserLookupParams& params : refused) {
     EXPECT_FAILS(links.LookupAndUpdate(ctx, {"jwt", "1234", params}), ErrUserNotFound);
