@@ -52,7 +52,7 @@ struct LoginUserQuery {
 
 /// What finds the user of an identity that has no link yet: address and login together.
 struct UserLookupParams {
-  /// Not searched for. An existing link that leads to another user than this one is deleted.
+  /// Not searched for, but no other user is found. An existing link that leads to another one is deleted.
   std::optional<int64_t> UserID;
   std::optional<std::string> Email;
   std::optional<std::string> Login;

@@ -16,6 +16,7 @@
 #include "pkg/services/login/login.h"
 #include "pkg/services/multildap/multildap.h"
 #include "pkg/services/org/org.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/strings.h"
@@ -71,6 +72,12 @@ const response::Case UserNotFound{user::ErrUserNotFound, 404, "", response::Caus
 
 response::NormalResponse BadRequest(std::string_view message, std::optional<Error> cause = {}) {
   return response::Error(http::StatusBadRequest, message, std::move(cause));
+}
+
+/// Whether the account would be linked to the directory's user when that user signs in for the first time.
+bool HasNamesOf(const setting::Cfg& cfg, const user::User& account, const models::ExternalUserInfo& external) {
+  return !external.Email.empty() && sqlstore::IsSameLogin(cfg, account.Email, external.Email) &&
+         sqlstore::IsSameLogin(cfg, account.Login, external.Login);
 }
 
 std::vector<LDAPRoleDTO> RolesOf(const std::vector<std::string>& groups, const ldap::ServerConfig& server) {
@@ -196,15 +203,26 @@ response::Response LDAPDebugAPI::PostSyncUserWithLDAP(models::ReqContext& c) con
   TRY_OR(services.AuthInfo.GetAuthInfo(c.Ctx(), {.UserId = user.ID, .AuthModule = std::string(models::AuthModuleLDAP)}),
          response::For(error, "Failed to get user", {UserNotFound}));
 
+  const auto fail = [&](const Error& cause) {
+    logger.Debug("Failed to sync the user with LDAP", "err", cause);
+    return BadRequest("Something went wrong while finding the user in LDAP", cause);
+  };
   const Result<multildap::FoundUser> found = servers.User(c.Ctx(), user.Login);
   if (found.Is(multildap::ErrUserNotFoundOnServers)) {
     return DisableDepartedUser(c.Ctx(), user, found.Err());
   }
   if (!found) {
-    logger.Debug("Failed to sync the user with LDAP", "err", found.Err());
-    return BadRequest("Something went wrong while finding the user in LDAP", found.Err());
+    return fail(found.Err());
   }
-  const models::ExternalUserInfo& external = found->User;
+  models::ExternalUserInfo external = found->User;
+  if (external.IsDisabled) {
+    std::optional<models::ExternalUserInfo> admitted = TRY_OR(FindAdmitted(c.Ctx(), servers, user), fail(error));
+    if (!admitted) {
+      TRY(EndSessions(c.Ctx(), user.ID));
+      return BadRequest("No LDAP group mapping admits the user. Ended the user's sessions");
+    }
+    external = std::move(*admitted);
+  }
   const models::UpsertUserCommand command{
       .ReqContext = &c,
       .ExternalUser = external,
@@ -212,6 +230,21 @@ response::Response LDAPDebugAPI::PostSyncUserWithLDAP(models::ReqContext& c) con
       .SignupAllowed = services.Cfg.LDAPAllowSignup};
   TRY_OR(services.Login.UpsertUser(c.Ctx(), command), response::For(error, "Failed to update the user"));
   return response::Success("User synced successfully");
+}
+
+Result<std::optional<models::ExternalUserInfo>> LDAPDebugAPI::FindAdmitted(const Context& ctx,
+                                                                           const multildap::MultiLDAP& servers,
+                                                                           const user::User& account) const {
+  for (models::ExternalUserInfo& candidate : TRY(servers.Admits(ctx, account.Login))) {
+    const Result<models::UserAuth> link =
+        services.AuthInfo.GetAuthInfo(ctx, {.AuthModule = candidate.AuthModule, .AuthId = candidate.AuthId});
+    const bool isOwner =
+        link.Is(user::ErrUserNotFound) ? HasNamesOf(services.Cfg, account, candidate) : TRY(link).UserId == account.ID;
+    if (isOwner) {
+      return std::move(candidate);
+    }
+  }
+  return std::nullopt;
 }
 
 response::Response LDAPDebugAPI::DisableDepartedUser(const Context& ctx, const user::User& user,
@@ -223,10 +256,15 @@ response::Response LDAPDebugAPI::DisableDepartedUser(const Context& ctx, const u
     return BadRequest(refusal, cause);
   }
   TRY_OR(services.Login.DisableExternalUser(ctx, user.Login), response::For(error, "Failed to disable the user"));
-  // Detached, so that the sessions end even if the caller leaves meanwhile.
-  TRY_OR(services.AuthTokens.RevokeAllUserTokens(ctx.Detached(), user.ID),
-         response::For(error, "Failed to remove session tokens for the user"));
+  TRY(EndSessions(ctx, user.ID));
   return BadRequest("User not found in LDAP. Disabled the user without updating information");
+}
+
+response::OrAnswer<> LDAPDebugAPI::EndSessions(const Context& ctx, int64_t userID) const {
+  // Detached, so that the sessions end even if the caller leaves meanwhile.
+  TRY_OR(services.AuthTokens.RevokeAllUserTokens(ctx.Detached(), userID),
+         response::For(error, "Failed to remove session tokens for the user"));
+  return {};
 }
 
 response::OrAnswer<> LDAPDebugAPI::RequireLDAP() const {

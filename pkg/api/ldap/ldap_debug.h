@@ -9,7 +9,7 @@ namespace lumeris {
 namespace accesscontrol { class AccessControl; }
 namespace ldap { class ConfigFile; class Groups; }
 namespace loginservice { class AuthInfoService; class Service; }
-namespace models { class UserTokenService; }
+namespace models { class UserTokenService; struct ExternalUserInfo; }
 namespace multildap { class MultiLDAP; }
 namespace org { class Service; }
 namespace routing { class RouteRegister; }
@@ -48,7 +48,12 @@ class LDAPDebugAPI {
 
   response::OrAnswer<> RequireLDAP() const;
   response::OrAnswer<multildap::MultiLDAP> Servers(const Context& ctx, std::string_view messageOfFailure) const;
+  /// The user of a server that admits the account's login, if signing in as that user leads to the account: two
+  /// directories can have the same login for two people.
+  Result<std::optional<models::ExternalUserInfo>> FindAdmitted(const Context& ctx, const multildap::MultiLDAP& servers,
+                                                               const user::User& account) const;
   response::Response DisableDepartedUser(const Context& ctx, const user::User& user, const Error& cause) const;
+  response::OrAnswer<> EndSessions(const Context& ctx, int64_t userID) const;
 
   const Services services;
   const log::Logger logger = log::New("LDAP.debug");

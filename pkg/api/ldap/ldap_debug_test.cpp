@@ -206,6 +206,38 @@ TEST_P(LDAPTest, SynchronisesAUserWhoHasMoved) {
   EXPECT_EQ(MUST(Stored("bob")).OrgRole, roletype::RoleViewer);
 }
 
+TEST_P(LDAPTest, EndsTheSessionsOfWhomNoServerAdmitsAnyMore) {
+  Caller bob = SignedIn("bob");
+  const int64_t id = MUST(Stored("bob")).UserID;
+  slapd.Modify(
+      "dn: cn=editors,ou=groups,dc=example,dc=org\nchangetype: modify\n"
+      "delete: member\nmember: uid=bob,ou=people,dc=example,dc=org\n\n"
+      "dn: uid=bob,ou=guests,dc=example,dc=org\nchangetype: add\nobjectClass: inetOrgPerson\n"
+      "cn: Bob\nsn: Guest\nmail: guest@example.org\n");
+  const std::string people = text::Concat(table, Mappings);
+  Configure(people + TableFor(testkit::FreePort()));
+  EXPECT_THAT(Sync(id), Says(400, "Something went wrong while finding the user in LDAP"));
+  EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
+
+  // Somebody else, at first.
+  Configure(text::Concat(people, text::ReplaceAll(table, "ou=people", "ou=guests"),
+                         "group_mappings = [{group_dn = '*', org_role = 'Viewer'}]"));
+  EXPECT_THAT(Sync(id), Says(400, "No LDAP group mapping admits the user. Ended the user's sessions"));
+  EXPECT_THAT(bob.Get("/api/login/ping"), Answered(401));
+  EXPECT_FALSE(MUST(Stored("bob")).IsDisabled);
+
+  // The address makes him the account's owner, and from then on the link does, though another may be newer.
+  bob = console.As({.ID = id});
+  for (const std::string address : {"bob@example.org", "robert@example.org"}) {
+    slapd.Modify("dn: uid=bob,ou=guests,dc=example,dc=org\nchangetype: modify\nreplace: mail\nmail: " + address + "\n");
+    EXPECT_THAT(Sync(id), Says(200, "User synced successfully"));
+    EXPECT_EQ(MUST(Stored("bob")).Email, address);
+    MUST(console.Services().AuthInfo->SetAuthInfo(ctx, {"ldap", "uid=bob,ou=people,dc=example,dc=org", id}));
+  }
+  EXPECT_EQ(MUST(Stored("bob")).OrgRole, roletype::RoleViewer);
+  EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
+}
+
 TEST_P(LDAPTest, NeverDisablesTheFirstAdministrator) {
   const int64_t id = console.Admin().ID;
   MUST(console.Services().AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = "uid=admin", .UserId = id}));

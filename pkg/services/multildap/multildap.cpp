@@ -62,6 +62,17 @@ Result<FoundUser> MultiLDAP::User(const Context& ctx, const std::string& login) 
   return unreachable.value_or(ErrUserNotFoundOnServers);
 }
 
+Result<std::vector<ExternalUserInfo>> MultiLDAP::Admits(const Context& ctx, const std::string& login) const {
+  std::vector<ExternalUserInfo> admitted;
+  for (const ldap::ServerConfig& entry : TRY(Servers())) {
+    std::vector<ExternalUserInfo> users = TRY(ldap::Server(cfg, entry).Users(ctx, {&login, 1}));
+    if (!users.empty() && !users.front().IsDisabled) {
+      admitted.push_back(std::move(users.front()));
+    }
+  }
+  return admitted;
+}
+
 Result<std::vector<ExternalUserInfo>> MultiLDAP::Users(const Context& ctx, std::span<const std::string> logins) const {
   std::vector<ExternalUserInfo> all;
   std::optional<Error> unreachable;

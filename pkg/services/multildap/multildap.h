@@ -47,6 +47,10 @@ class MultiLDAP {
   /// By the first server that knows the login, or `ErrUserNotFoundOnServers`.
   Result<FoundUser> User(const Context& ctx, const std::string& login) const;
 
+  /// The users whom the mappings of the servers admit under the login, one for each such server. Fails when any server
+  /// does, since that one might admit the user, too.
+  Result<std::vector<models::ExternalUserInfo>> Admits(const Context& ctx, const std::string& login) const;
+
   /// The users of all servers: a login that two know comes twice. Fails when the last server is unreachable.
   Result<std::vector<models::ExternalUserInfo>> Users(const Context& ctx, std::span<const std::string> logins) const;
 

@@ -23,6 +23,7 @@ class MultiLDAPTest : public testing::Test {
     failing.SearchBaseDNs = {"ou=missing,dc=example,dc=org"};
     lockedOut.BindPassword = "wrong";
     stuck.RequestTimeout = 20ms;
+    closed.Groups = {{"cn=nobody", 1, std::nullopt, roletype::RoleViewer}};
   }
 
   MultiLDAP Over(std::vector<ServerConfig> servers) const {
@@ -41,6 +42,7 @@ class MultiLDAPTest : public testing::Test {
   ServerConfig guests = people;
   ServerConfig failing = people;
   ServerConfig lockedOut = people;
+  ServerConfig closed = people;
 };
 
 TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
@@ -56,18 +58,21 @@ TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
     const char* login;
     const char* user;
     const char* users;
+    const char* admits;
   } cases[] = {
-      {{guests, people}, "ann", "[Ann Marie Lee]", "[Guest]", "[Guest,Ann Marie Lee]"},
-      {{down, guests, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray]"},
-      {{guests, people}, "nobody", refused, "did not find a user", "[]"},
-      {{people, down}, "bob", "[Bob Ray]", "[Bob Ray]", unreachable},
-      {{guests, down}, "bob", unreachable, unreachable, unreachable},
-      {{down, guests}, "bob", unreachable, unreachable, unreachable},
-      {{stuck, balancer, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray]"},
-      {{stuck, guests}, "bob", silent, silent, silent},
-      {{failing, people}, "bob", failed, failed, failed},
-      {{lockedOut, people}, "bob", "[Bob Ray]", refused, refused},
-      {{}, "bob", none, none, none},
+      {{guests, people}, "ann", "[Ann Marie Lee]", "[Guest]", "[Guest,Ann Marie Lee]", "[Guest,Ann Marie Lee]"},
+      {{down, guests, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray]", unreachable},
+      {{guests, people}, "nobody", refused, "did not find a user", "[]", "[]"},
+      {{people, down}, "bob", "[Bob Ray]", "[Bob Ray]", unreachable, unreachable},
+      {{guests, down}, "bob", unreachable, unreachable, unreachable, unreachable},
+      {{down, guests}, "bob", unreachable, unreachable, unreachable, unreachable},
+      {{stuck, balancer, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray]", silent},
+      {{stuck, guests}, "bob", silent, silent, silent, silent},
+      {{failing, people}, "bob", failed, failed, failed, failed},
+      {{lockedOut, people}, "bob", "[Bob Ray]", refused, refused, refused},
+      {{closed, guests}, "bob", refused, "[Bob Ray]", "[Bob Ray]", "[]"},
+      {{closed, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray,Bob Ray]", "[Bob Ray]"},
+      {{}, "bob", none, none, none, none},
   };
   const auto named = [](const std::vector<ExternalUserInfo>& users) {
     return "[" + text::Join(users, ",", [](const ExternalUserInfo& user) { return user.Name; }) + "]";
@@ -81,6 +86,8 @@ TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
     EXPECT_THAT(user.Ok() ? named({user->User}) : testkit::ErrorText(user), HasSubstr(test.user));
     const auto users = servers.Users(ctx, {&test.name, 1});
     EXPECT_THAT(users.Ok() ? named(*users) : testkit::ErrorText(users), HasSubstr(test.users));
+    const auto admitted = servers.Admits(ctx, test.name);
+    EXPECT_THAT(admitted.Ok() ? named(*admitted) : testkit::ErrorText(admitted), HasSubstr(test.admits));
   }
 }
 
