@@ -442,6 +442,18 @@ Result<> UseWriteAheadLog(const Context& ctx, std::string_view dataSource) {
   return usable;
 }
 
+void EnsureTemporaryFiles(const Context& ctx, std::string_view folder) {
+  constexpr std::string_view WriteMegabyte =
+      "PRAGMA cache_size = 1; CREATE TABLE filler (content); INSERT INTO filler VALUES (zeroblob(1048576))";
+  Initialise();
+  Database nameless{""};  // Such a database is a temporary file.
+  if (!Connection(nameless).Open(ctx, WriteMegabyte) && !ctx.IsDone()) {
+    // This sets `sqlite3_temp_directory` under the lock with which SQLite reads it. It fails if nobody may write there.
+    const std::string quoted = text::ReplaceAll(folder, "'", "''");
+    Connection(nameless).Open(ctx, text::Concat("PRAGMA temp_store_directory = '", quoted, "'")).Ignore();
+  }
+}
+
 Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource) {
   Initialise();
   return std::make_unique<Connector>(dataSource);

@@ -36,6 +36,10 @@ bool IsBusyOrLocked(const Error& error);
 /// each other. After a failure it has its old journal. A database in memory is left as it is.
 Result<> UseWriteAheadLog(const Context& ctx, std::string_view dataSource);
 
+/// Gives SQLite room for its temporary files, without which many changes of rows and schemas fail. If there is none for
+/// a megabyte in the place that SQLite has chosen, all further ones of this process go into `folder`.
+void EnsureTemporaryFiles(const Context& ctx, std::string_view folder);
+
 Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource);
 
 }  // namespace lumeris::sql::sqlite

@@ -5,6 +5,8 @@
 #include "base/os/file.h"
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
 
 namespace lumeris::sql::sqlite {
 namespace {
@@ -87,6 +89,23 @@ TEST_F(SQLiteTest, ATransactionThatWasGivenUpTellsWhy) {
   const Result<> committed = tx->Commit();
   EXPECT_FAILS(committed, ErrTxAborted);
   EXPECT_FAILS(committed, ::testing::EndsWith(": database or disk is full"));
+}
+
+TEST_F(SQLiteTest, TemporaryFilesMoveOnlyIfTheirPlaceHasNoRoom) {
+  const lumeris::testkit::TempFolder folder;
+  const std::string given = folder / "it's given";
+  // SQLite takes a folder with so long a path for usable, and then can't make a file in it.
+  const std::string useless = folder / text::Repeat(text::Repeat("x", 99) + "/", 5);
+  const std::pair<std::string, std::string> cases[] = {{folder / "roomy", folder / "roomy"}, {useless, given}};
+  MUST(os::MakeDirectories(given));
+  for (const auto& [before, after] : cases) {
+    MUST(os::MakeDirectories(before));
+    MUST(db->Exec(ctx, text::Format("PRAGMA temp_store_directory = '%s'", before)));
+    EnsureTemporaryFiles(ctx, given);
+    EXPECT_EQ(MUST(database.Open()->QueryValue(ctx, "PRAGMA temp_store_directory")).Text(), after);
+  }
+  EXPECT_OK(db->Exec(ctx, "PRAGMA temp.cache_size = 1; CREATE TEMP TABLE large AS SELECT zeroblob(1000000)"));
+  MUST(db->Exec(ctx, "PRAGMA temp_store_directory = ''"));
 }
 
 class WriteAheadLogTest : public SQLiteTest {

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include "base/os/file.h"
+#include "base/sql/sqlite/sqlite.h"
+#include "base/text/path.h"
 #include "base/text/strings.h"
 #include "base/url/escape.h"
 
@@ -45,16 +47,7 @@ Result<> Create(const std::string& path) {
   return TRY(os::File::Open(path, O_RDWR | O_CREAT, Permissions)).Close();
 }
 
-}  // namespace
-
-Result<> PrepareSQLiteFile(std::string_view connectionString, const logging::Logger& logger) {
-  if (!text::ConsumePrefix(connectionString, "file:")) {
-    return {};
-  }
-  const auto [path, mode] = ReadURI(connectionString);
-  if (path.empty() || path.starts_with(":memory:") || mode == "memory") {
-    return {};
-  }
+Result<> CheckOrCreate(const std::string& path, std::string_view mode, const logging::Logger& logger) {
   const Result<os::FileInfo> found = os::Stat(path);
   if (found) {
     return WarnOfWidePermissions(path, logger);
@@ -65,6 +58,28 @@ Result<> PrepareSQLiteFile(std::string_view connectionString, const logging::Log
   if (mode == "rwc") {
     logger.Info("Creating SQLite database file", "path", path);
     TRY_OR(Create(path), errors::Format("failed to create SQLite database file %q: %w", path, error));
+  }
+  return {};
+}
+
+/// The folder of the file itself, not of a link to it: SQLite follows links before it makes files beside a database.
+Result<std::string> FolderOf(const std::string& path) {
+  return os::RealPath(path::Dir(os::RealPath(path).Or(path)));
+}
+
+}  // namespace
+
+Result<> PrepareSQLiteFile(std::string_view connectionString, const logging::Logger& logger) {
+  const bool isURI = text::ConsumePrefix(connectionString, "file:");
+  const auto [path, mode] = isURI ? ReadURI(connectionString) : FileURI{std::string(connectionString)};
+  if (path.empty() || path.starts_with(":memory:") || mode == "memory") {
+    return {};
+  }
+  if (isURI) {
+    TRY(CheckOrCreate(path, mode, logger));
+  }
+  if (const Result<std::string> folder = FolderOf(path)) {
+    sql::sqlite::EnsureTemporaryFiles(Context(), *folder);
   }
   return {};
 }
