@@ -92,6 +92,7 @@ class Session {
     const Result<> taken = HandOver(envelope.Content);
     if (taken) {
       // The mail is taken, however the server says goodbye.
+      RenewDeadline();
       Command("QUIT").Ignore();
     } else if (refused.size() + 1 == recipients.size() && taken.Err().As<Reply>() != nullptr) {
       // Some servers look into the mailbox only now.
@@ -105,7 +106,9 @@ class Session {
  private:
   Result<> HandOver(std::string_view content) {
     TRY(Command("DATA", Outcome::GoOn));
-    return Command(text::ReplaceAll(content, "\n.", "\n..") + ".").Status();
+    TRY(conn->Write(ctx, text::ReplaceAll(content, "\n.", "\n..") + ".\r\n"));
+    conn->SetDeadline(tasks::DeadlineAfter(dialer.VerdictTimeout));
+    return Require(TRY(ReadReply()), Outcome::Done).Status();
   }
 
   Result<> Greet() {

@@ -41,8 +41,12 @@ struct Dialer {
   /// What it calls itself in its greeting.
   std::string LocalName = "localhost";
 
-  /// For each of: connecting; greeting, TLS and signing in; handing the mail over.
+  /// For each of: connecting; greeting, TLS and signing in; handing the mail over; saying goodbye.
   Duration Timeout = 10s;
+
+  /// How long the server may take to accept the mail once it has all of it. Some look for viruses first. A mail that is
+  /// given up here may arrive all the same.
+  Duration VerdictTimeout = 10s;
 
   /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses. It
   /// returns these; when all are refused, nothing was sent. Anything else that goes wrong is a failure, and then nobody

@@ -155,8 +155,10 @@ class Babbler {
     });
   }
 
-  Result<> Send(const Context& ctx, Duration timeout = 2min) const {
-    return Dialer{.Host = "127.0.0.1", .Port = listener->Addr().Port, .Timeout = timeout}.Send(ctx, Letter()).Status();
+  Result<> Send(const Context& ctx, Duration timeout = 2min, Duration verdictTimeout = 2min) const {
+    const Dialer dialer{
+        .Host = "127.0.0.1", .Port = listener->Addr().Port, .Timeout = timeout, .VerdictTimeout = verdictTimeout};
+    return dialer.Send(ctx, Letter()).Status();
   }
 
  private:
@@ -191,6 +193,14 @@ TEST(Smtp, SilenceEndsWithTheTimeLimitOrTheContext) {
     EXPECT_FAILS(server.Send({}, 50ms), net::ErrTimeout);
     EXPECT_FAILS(server.Send(Context().WithTimeout(50ms), 1h), ErrDeadlineExceeded);
   }
+}
+
+TEST(Smtp, OnlyTheAnswerToTheMailHasATimeLimitOfItsOwn) {
+  const CancelScope ctx = Context().WithTimeout(30s);
+  const std::string upToTheMail = "220\n250\n250\n251\n354\n";
+  EXPECT_FAILS(Babbler(upToTheMail).Send(ctx, 1h, 50ms), net::ErrTimeout);
+  Babbler(upToTheMail + "250\n").Send(ctx, 50ms, 1h).Ignore();  // Whether the mail is taken in time or not.
+  EXPECT_OK(ctx.Check());
 }
 
 }  // namespace

@@ -28,6 +28,13 @@ mail::Encryption EncryptionOf(uint16_t port, std::string_view policy) {
   return policy == "NoStartTLS" ? mail::Encryption::NoStartTLS : mail::Encryption::OpportunisticStartTLS;
 }
 
+/// A notification of an alert, which has a deadline, is repeated if the server doesn't accept the mail in time,
+/// although the mail may arrive. So a server that looks for viruses gets a minute, but not for each of several mails:
+/// the last ones would come minutes late.
+Duration VerdictTimeout(const Context& ctx, size_t mails) {
+  return mails == 1 && ctx.Deadline() != Never ? 1min : 10s;
+}
+
 Result<> SetFiles(mail::Message& email, const Message& message) {
   for (const std::string& file : message.EmbeddedFiles) {
     std::string content = TRY(os::ReadFile(file));
@@ -52,7 +59,7 @@ SmtpClient::SmtpClient(const setting::Cfg& settings, prom::Registry& registry, c
                                             .Help = "Number of emails Ardentix lumeris failed to send"})) {}
 
 Delivery SmtpClient::Send(const Context& ctx, std::span<const Message> messages) {
-  const mail::Dialer dialer = TRY_OR(CreateDialer(), Delivery{.Failure = error});
+  const mail::Dialer dialer = TRY_OR(CreateDialer(ctx, messages.size()), Delivery{.Failure = error});
   Delivery delivery;
   bool mayHelpToRepeat = false;
   for (const Message& message : messages) {
@@ -80,7 +87,7 @@ Delivery SmtpClient::Send(const Context& ctx, std::span<const Message> messages)
   return delivery;
 }
 
-Result<mail::Dialer> SmtpClient::CreateDialer() const {
+Result<mail::Dialer> SmtpClient::CreateDialer(const Context& ctx, size_t mails) const {
   const net::HostPort address = TRY(net::SplitHostPort(cfg.Host));
   const auto port = static_cast<uint16_t>(TRY(text::ParseUint(address.Port, 10, 16)));
   mail::Dialer dialer{.Host = address.Host,
@@ -90,7 +97,8 @@ Result<mail::Dialer> SmtpClient::CreateDialer() const {
                       .User = cfg.User,
                       .Password = cfg.Password,
                       .LocalName = cfg.EhloIdentity.empty() ? instanceName : cfg.EhloIdentity,
-                      .Timeout = 10s};
+                      .Timeout = 10s,
+                      .VerdictTimeout = VerdictTimeout(ctx, mails)};
   if (!cfg.CertFile.empty()) {
     dialer.TLS.Certificate = TRY_OR(net::KeyPair::FromFiles(cfg.CertFile, cfg.KeyFile),
                                     errors::Format("could not load cert or key file: %w", error));

@@ -30,8 +30,9 @@ class SmtpClient final : public Mailer {
 
   Delivery Send(const Context& ctx, std::span<const Message> messages) override;
 
-  /// Reads the client certificate anew, so that a renewed one needs no restart.
-  Result<mail::Dialer> CreateDialer() const;
+  /// The settings for sending `mails` mails one after the other. Reads the client certificate anew, so that a renewed
+  /// one needs no restart.
+  Result<mail::Dialer> CreateDialer(const Context& ctx, size_t mails) const;
 
  private:
   struct Outcome {

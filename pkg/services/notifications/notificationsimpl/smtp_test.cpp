@@ -170,8 +170,16 @@ TEST(SmtpClient, PortAndPolicyChooseTheEncryption) {
       {"host = mail:465\nstartTLS_policy = NoStartTLS", ImplicitTLS},
   };
   for (const auto& [settings, encryption] : cases) {
-    EXPECT_EQ(MUST(Mailing(settings).Client.CreateDialer()).Encryption, encryption) << settings;
+    EXPECT_EQ(MUST(Mailing(settings).Client.CreateDialer({}, 1)).Encryption, encryption) << settings;
   }
+}
+
+TEST(SmtpClient, OneMailThatWouldBeSentAgainMayTakeTheServerLonger) {
+  const Mailing mailing("host = mail:25");
+  const CancelScope alert = Context().WithTimeout(1h);
+  EXPECT_EQ(MUST(mailing.Client.CreateDialer(alert, 1)).VerdictTimeout, 1min);
+  EXPECT_EQ(MUST(mailing.Client.CreateDialer(alert, 2)).VerdictTimeout, 10s);
+  EXPECT_EQ(MUST(mailing.Client.CreateDialer({}, 1)).VerdictTimeout, 10s);
 }
 
 TEST(SmtpClient, BadSettingsStopTheWholeCall) {
