@@ -30,8 +30,8 @@ struct Authentication {
 };
 
 /// Decides whether a name and a password sign somebody in: by the stored password, else by the directory. Five wrong
-/// passwords within five minutes block a name on all servers; without LDAP, a new password ends the block. Safe to use
-/// from any thread.
+/// passwords within five minutes block a name on all servers. Without LDAP, that ends when its account is made or
+/// enabled, or gets a new password. Safe to use from any thread.
 class Authenticator {
  public:
   struct Services {

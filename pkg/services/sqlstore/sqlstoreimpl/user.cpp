@@ -2,16 +2,14 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 
 #include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
-#include "base/text/ascii.h"
 #include "base/text/unicode.h"
 #include "pkg/events/events.h"
-#include "pkg/models/login_attempt.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/failed_logins.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/setting/cfg.h"
 
@@ -97,43 +95,6 @@ Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const
     return user::ErrHasExternalLogin;
   }
   return isOwnChange && !before.IsAdmin;
-}
-
-/// Whether another account has the name, given in lower case, as its login or its address in whatever letter case.
-Result<bool> IsAnothersName(DBSession& session, const user::User& account, const std::string& lower) {
-  // Which letters beyond ASCII differ only in case, and how long they are, depends on the database's locale and
-  // encoding. "İ" and the Kelvin sign are capitals of "i" and "k". On SQLite, names may be of any length, and a long
-  // pattern fails or, with "_", may hold up all writers for minutes.
-  constexpr size_t longestPattern = 190;
-  std::string pattern = lower.substr(0, longestPattern) + '%';
-  std::ranges::replace_if(
-      pattern, [](char c) { return !text::IsAsciiAlphanumeric(c) || c == 'i' || c == 'k'; }, '%');
-  session.Cols("id", "login", "email").Where("LOWER(login) LIKE ? OR LOWER(email) LIKE ?", pattern, pattern);
-  const auto candidates = TRY(session.Find<user::User>());
-  return std::ranges::any_of(candidates, [&](const user::User& other) {
-    return other.ID != account.ID && (text::ToLower(other.Login) == lower || text::ToLower(other.Email) == lower);
-  });
-}
-
-/// Deletes the failed logins that may block the account's login or address, but not those under a name that another
-/// account has. Otherwise, whoever took that name for a moment, again and again, could guess at the other account's
-/// password without limit.
-Result<> ForgetFailedLogins(DBSession& session, const user::User& account) {
-  std::map<std::string, std::vector<int64_t>> failures;
-  for (const std::string& name : {account.Login, account.Email}) {
-    // The authenticator stores the name as it was typed or, with `CaseInsensitiveLogin`, in lower case. MySQL also
-    // finds, and counts, names that differ in accents or trailing blanks.
-    const auto similar = TRY(session.In("username", {name, text::ToLower(name)}).Find<models::LoginAttempt>());
-    for (const models::LoginAttempt& attempt : similar) {
-      failures[text::ToLower(attempt.Username)].push_back(attempt.Id);
-    }
-  }
-  for (const auto& [name, ids] : failures) {
-    if (!TRY(IsAnothersName(session, account, name))) {
-      TRY(session.In("id", ids).Delete(models::LoginAttempt{}));
-    }
-  }
-  return {};
 }
 
 }  // namespace
@@ -229,8 +190,7 @@ Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUs
       return user::ErrPasswordReplaced;
     }
     TRY(OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes));
-    // With LDAP, a name may also be that of somebody in the directory who has no account yet.
-    return cfg.LDAPEnabled ? Result<>() : ForgetFailedLogins(session, *before);
+    return ForgetFailedLogins(session, cfg, *before);
   });
 }
 

@@ -2,6 +2,7 @@
 #include "pkg/events/events.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/failed_logins.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/services/user/model.h"
 #include "pkg/setting/cfg.h"
@@ -75,6 +76,10 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, const user::CreateUs
     models::OrgUser membership{
         .OrgId = orgID, .UserId = account.ID, .Role = RoleOfNewUser(cfg, command), .Created = now, .Updated = now};
     TRY(session.Insert(membership));
+  }
+  // An account without a password has no login to unblock, and directories and providers may bring thousands of them.
+  if (!command.Password.empty()) {
+    TRY(ForgetFailedLogins(session, cfg, account));
   }
   return account;
 }

@@ -1,5 +1,6 @@
 #include "pkg/models/user.h"
 #include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/failed_logins.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
 namespace lumeris::sqlstore {
@@ -16,9 +17,14 @@ Result<> SetDisabled(DBSession& session, const std::vector<int64_t>& userIDs, bo
 }  // namespace
 
 Result<> SQLStore::DisableUser(const Context& ctx, const models::DisableUserCommand& command) {
-  return WithDbSession(ctx, [&](DBSession& session) -> Result<> {
-    TRY(GetOrdinaryUser(session, command.UserId));
-    return SetDisabled(session, {command.UserId}, command.IsDisabled);
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    // Locked, so that of several calls that enable the account at once only one finds it disabled.
+    session.ForUpdate();
+    const user::User before = TRY(GetOrdinaryUser(session, command.UserId));
+    TRY(SetDisabled(session, {command.UserId}, command.IsDisabled));
+    // Enabling an enabled account forgets nothing, or a script that does so again and again would let anybody guess at
+    // its password without limit.
+    return before.IsDisabled && !command.IsDisabled ? ForgetFailedLogins(session, cfg, before) : Result<>();
   });
 }
 

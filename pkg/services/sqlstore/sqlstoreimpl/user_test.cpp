@@ -305,39 +305,6 @@ TEST_P(UserStoreTest, APasswordReplacesOnlyTheOneThatAllowedTheChange) {
   EXPECT_EQ(StoredUser(ann).Password, "");
 }
 
-// In SQL_ASCII, the encoding that "initdb --locale=C" chooses, PostgreSQL takes each byte for a character.
-TEST(UserStoreInAsciiTest, ANewPasswordLeavesTheFailedLoginsUnderAnothersName) {
-  const Context ctx;
-  const auto database = MigratedDatabase("postgres");
-  MUST(database->Open()->Exec(ctx, "UPDATE pg_database SET encoding = 0 WHERE datname = current_database()"));
-  Surroundings around{DatabaseSettings(*database)};
-  const auto store = MUST(SQLStore::New(around.ForStore()));
-  MUST(store->CreateUser(ctx, {.Login = "Émile", .SkipOrgSetup = true}));
-  const int64_t eve = MUST(store->CreateUser(ctx, {.Email = "émile", .Login = "eve", .SkipOrgSetup = true})).ID;
-
-  for (const char* name : {"émile", "eve"}) {
-    InsertRow(*store, "login_attempt", {{"username", name}});
-  }
-  EXPECT_OK(store->ChangeUserPassword(ctx, {.NewPassword = "new", .UserId = eve}));
-  EXPECT_EQ(CountRows(*store, "login_attempt", "username = ?", {"émile"}), 1);
-  EXPECT_EQ(CountRows(*store, "login_attempt"), 1);
-}
-
-// Only SQLite stores such names.
-TEST(UserStoreOnSQLiteTest, ALongNameKeepsNobodyFromANewPassword) {
-  const Context ctx;
-  const auto database = MigratedDatabase("sqlite3");
-  Surroundings around{DatabaseSettings(*database)};
-  const auto store = MUST(SQLStore::New(around.ForStore()));
-  const std::string name = text::Repeat("e", 60'000);
-  const int64_t eve = MUST(store->CreateUser(ctx, {.Login = name, .SkipOrgSetup = true})).ID;
-  MUST(store->CreateUser(ctx, {.Login = name + "e", .SkipOrgSetup = true}));
-
-  InsertRow(*store, "login_attempt", {{"username", name}});
-  EXPECT_OK(store->ChangeUserPassword(ctx, {.NewPassword = "new", .UserId = eve}));
-  EXPECT_EQ(CountRows(*store, "login_attempt"), 0);
-}
-
 TEST_P(UserStoreTest, SwitchesOnlyToOwnOrganisations) {
   const int64_t ann = NewUser("ann");
   const int64_t beta = NewOrg("beta");

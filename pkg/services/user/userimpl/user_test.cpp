@@ -14,6 +14,7 @@ namespace {
 using sqlstore::testkit::CountRows;
 using sqlstore::testkit::InsertRow;
 using testing::ElementsAre;
+using testkit::Answered;
 using testkit::MainOrgID;
 
 constexpr const char* TablesByUser[] = {"star",          "org_user",          "preferences", "team_member",
@@ -137,6 +138,41 @@ TEST_P(UsersTest, ALoginInOtherCaseLocksNobodyOut) {
   EXPECT_FAILS(users.Create(ctx, {.Email = "other@example.org", .Login = "BOB"}), ErrUserAlreadyExists);
   EXPECT_EQ(MUST(users.GetByLogin(ctx, {"BOB"})).ID, bob);
   EXPECT_EQ(MUST(users.GetByID(ctx, {bob})).Email, "bob");
+}
+
+class SignUpTest : public UsersTest {
+ protected:
+  SignUpTest() : UsersTest("[users]\nallow_sign_up = true") {}
+};
+ON_ALL_DATABASES(SignUpTest);
+
+TEST_P(SignUpTest, WhoGetsAnAccountSignsInHoweverOftenHeHasTriedBefore) {
+  testkit::Caller admin = console.As(console.Admin());
+  const int64_t gone = MUST(users.Create(ctx, {.Login = "gone", .Password = "sesame"})).ID;
+  MUST(users.Disable(ctx, {.UserId = gone, .IsDisabled = true}));
+  ASSERT_THAT(admin.Post("/api/org/invites", R"({"loginOrEmail":"cy@example.org","role":"Viewer"})"), Answered(200));
+  const std::string code = admin.Get("/api/org/invites").Json().At(0)["code"].String();
+
+  const struct {
+    const char* login;
+    testkit::Caller caller;
+    std::string target;
+    std::string form;
+  } ways[] = {
+      {"nia", admin, "/api/admin/users", R"({"login":"nia","password":"sesame"})"},
+      {"gone", admin, text::Format("/api/admin/users/%d/enable", gone), ""},
+      {"cy@example.org", console.Stranger(), "/api/user/invite/complete",
+       text::Format(R"({"inviteCode":"%s","email":"cy@example.org","password":"sesame"})", code)},
+      {"dee", console.Stranger(), "/api/user/signup/step2",
+       R"({"email":"dee@example.org","username":"dee","password":"sesame"})"},
+  };
+  for (auto [login, caller, target, form] : ways) {
+    for (int failures = 0; failures < 5; ++failures) {
+      EXPECT_THAT(console.Stranger().LogIn(login, "sesame"), Answered(401)) << login;
+    }
+    EXPECT_THAT(caller.Post(target, form), Answered(200));
+    EXPECT_THAT(console.Stranger().LogIn(login, "sesame"), Answered(200)) << login;
+  }
 }
 
 TEST_P(UsersTest, WithoutItsToggleTheRemoteCacheIsLeftAlone) {
