@@ -90,6 +90,10 @@ class Template {
   /// Parses the files that the patterns name or match. A pattern that matches nothing is no error.
   static Result<Template> FromGlobs(std::span<const std::string> patterns);
 
+  /// Adds a file's text under the file's name, and the definitions in it, which replace earlier ones. Nobody else may
+  /// use the object yet, and nobody at all after a failure.
+  Result<> Parse(std::string_view name, std::string_view text);
+
   /// Where the console is found. Set it before anybody else uses the object.
   url::URL ExternalURL;
 
@@ -109,7 +113,6 @@ class Template {
   Template();
 
   static const Template& Defaults();
-  Result<> Parse(std::string_view name, std::string_view text);
 
   tmpl::Set textSet;
   tmpl::Set htmlSet;

@@ -6,8 +6,8 @@
 
 namespace lumeris::ngalert::notifier {
 
-/// Whether a configuration can have a template file of this name. A stored one that can't be written to the disk would
-/// keep its organisation's alert manager from starting.
+/// Whether a configuration can have a template file of this name. Alert managers refuse a configuration with any other
+/// name. If it is stored all the same, its organisation's alert manager doesn't start.
 Result<> CheckTemplateName(std::string_view name);
 
 }  // namespace lumeris::ngalert::notifier

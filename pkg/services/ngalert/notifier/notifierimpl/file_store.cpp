@@ -28,6 +28,10 @@ Result<FileStore::StateFile> FileStore::FilepathFor(const Context& ctx, std::str
       TRY_OR(kv.Get(ctx, filename), errors::Format("error reading file '%s' from database: %w", filename, error));
   std::string path = path::Join(workingDirPath, filename);
   if (!saved) {
+    if (const Result<os::FileInfo> present = os::Stat(path); present.Is(os::ErrPermission)) {
+      logger.Warn("beginning with an empty state, as the folder of its file is closed", "err", present.Err());
+      return StateFile{.Unwritten = ""};
+    }
     return StateFile{.Path = std::move(path)};
   }
   std::string content =

@@ -31,9 +31,10 @@ class FileStore {
   struct StateFile {
     std::string Path;
     bool IsSaved = false;                  ///< It was written from the key-value store.
-    std::optional<std::string> Unwritten;  ///< The saved state, in place of a path, if the disk refuses the file.
+    std::optional<std::string> Unwritten;  ///< The state itself, in place of a path, if the disk refuses the file.
   };
-  /// Where the state of that name can be read. Without a saved one, a file may be there all the same.
+  /// Where the state of that name can be read. Without a saved one, a file may be there all the same. If the server may
+  /// not even look for that, the state is empty.
   Result<StateFile> FilepathFor(const Context& ctx, std::string_view filename) const;
 
   /// Saves the state, and returns how many bytes it has. Before that the state takes in what is saved and new to it:

@@ -1,10 +1,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 
-#include <algorithm>
-
 #include "base/crypto/hash.h"
 #include "base/os/file.h"
-#include "base/text/path.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/models/alert_configuration.h"
 #include "pkg/services/ngalert/notifier/channels/template_data.h"
@@ -12,6 +9,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/silence_matchers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/template_files.h"
+#include "pkg/services/ngalert/notifier/template_name.h"
 #include "pkg/services/ngalert/store/alert_configurations.h"
 #include "pkg/setting/cfg.h"
 
@@ -25,9 +23,21 @@ constexpr Duration AlertCollectionInterval = 30min;
 constexpr std::string_view ConfigurationVersion = "v1";
 constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
 
-/// The same whether a configuration was just saved here or is read again. Template files are compared by themselves.
+/// The same whether a configuration was just saved here or is read again.
 Result<std::string> HashOf(const definitions::PostableUserConfig& config) {
-  return crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
+  return crypto::Md5Hex(TRY(json::Marshal(config)));
+}
+
+/// The default templates come first, so that users can define them anew whatever their file is called.
+Result<alertmanager::templates::Template> ParseTemplates(const std::map<std::string, std::string>& files) {
+  auto tmpl = TRY(alertmanager::templates::Template::FromGlobs({}));
+  TRY(tmpl.Parse(DefaultTemplateFile, files.at(std::string(DefaultTemplateFile))));
+  for (const auto& [name, text] : files) {
+    if (name != DefaultTemplateFile) {
+      TRY(tmpl.Parse(name, text));
+    }
+  }
+  return tmpl;
 }
 
 bool AllAreStored(const definitions::PostableZephrinReceiver& /*contactPoint*/) {
@@ -220,19 +230,15 @@ Result<tasks::Mutex::Guard> OrgAlertmanager::Lock(const Context& ctx) {
 
 Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::PostableUserConfig config,
                                                            const std::string& hash, const IsStored& isStored) {
-  config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
-  PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
-  if (!templates.Changed && hash == appliedHash) {
+  for (const auto& [name, text] : config.TemplateFiles) {
+    TRY(CheckTemplateName(name));
+  }
+  if (hash == appliedHash) {
     logger.Debug("neither config nor template have changed, skipping configuration sync.");
     return nullptr;
   }
-  // Should anything fail from here on, the next attempt finds the template files unchanged, but must not be skipped.
-  appliedHash.clear();
-
-  // The defaults come first, so that users can define them anew whatever their file is called.
-  std::ranges::stable_partition(templates.Paths,
-                                [](const std::string& path) { return path::Base(path) == DefaultTemplateFile; });
-  auto tmpl = TRY(alertmanager::templates::Template::FromGlobs(templates.Paths));
+  config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
+  auto tmpl = TRY(ParseTemplates(config.TemplateFiles));
   tmpl.ExternalURL = TRY(url::Parse(services.Cfg.AppURL));
   for (const alertmanager::config::MuteTimeInterval& timing : config.AlertmanagerConfig.MuteTimeIntervals) {
     for (const std::string& zone : timing.UnknownZones()) {
@@ -270,6 +276,12 @@ void OrgAlertmanager::Publish(std::shared_ptr<Pipeline> next, const std::string&
     Retire(std::move(former));
   }
   appliedHash = hash;
+
+  // The server never reads these files, so a disk that refuses them holds up no notification.
+  if (const Result<> written = PersistTemplates(Current()->Config.TemplateFiles, fileStore.WorkingDirPath());
+      !written) {
+    logger.Error("can't write the template files", "err", written.Err());
+  }
 }
 
 void OrgAlertmanager::Retire(std::shared_ptr<Pipeline> former) {

@@ -115,7 +115,7 @@ class OrgAlertmanager final : public Alertmanager {
 
   /// For one who changes the configuration. Fails once the alert manager has stopped.
   Result<tasks::Mutex::Guard> Lock(const Context& ctx);
-  /// Null when that configuration is in force already, as `hash` and the template files show.
+  /// Null when that configuration is in force already, as `hash` shows.
   Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash,
                                             const IsStored& isStored);
   void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
@@ -145,7 +145,7 @@ class OrgAlertmanager final : public Alertmanager {
   tasks::Mutex applying;
   // Guarded by `applying`.
   bool stopped = false;
-  std::string appliedHash;  // Of the configuration in `current`; empty after a failure.
+  std::string appliedHash;  // Of the configuration in `current`.
   std::string storedHash;   // Of the database row that was saved or applied last.
   mutable std::mutex mutex;
   std::shared_ptr<Pipeline> current;

@@ -1,6 +1,9 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 
+#include <sys/fsuid.h>
+
 #include "base/json/json.h"
+#include "base/os/file.h"
 #include "base/regex/allowance.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/definitions/alertmanager_answers.h"
@@ -161,6 +164,44 @@ TEST_P(OrgAlertmanagerTest, UsersReplaceTheDefaultTemplates) {
   const std::optional<Error>& failure = tried.Receivers.at(0).Configs.at(0).Error;
   ASSERT_TRUE(failure);
   EXPECT_THAT(failure->Text(), HasSubstr("no template \"unknown\" is defined"));
+}
+
+TEST_P(OrgAlertmanagerTest, ChangedTemplatesHoldAlsoWhenTheirFilesCannotBeWritten) {
+  tasks::Queue<std::string> titles{10};
+  const http::testkit::TestServer peer([&](http::ResponseWriter&, http::Request& request) {
+    titles.Offer(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String());
+  });
+  const std::string folder = Data / "alerting/1";
+  MUST(os::MakeDirectories(folder + "/Mine"));  // No file can be written in its place.
+  for (const char* title : {"one", "other"}) {
+    MUST(store.SaveAlertmanagerConfigurationWithCallback(
+        ctx,
+        {.AlertmanagerConfiguration = text::Format(
+             R"({"template_files":{"Mine":"{{ define \"default.title\" }}%s{{ end }}"},"alertmanager_config":{)"
+             R"("route":{"receiver":"ops","group_by":["alertname"],"group_wait":"0s"},"receivers":[{"name":"ops",)"
+             R"("zephrin_managed_receiver_configs":[{"type":"webhook","settings":{"url":%q}}]}]}})",
+             title, peer.URL()),
+         .ConfigurationVersion = "v1",
+         .OrgID = 1},
+        {}));
+    MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
+    MUST(Put({{"alertname", title}}));
+    EXPECT_EQ(MUST(titles.Receive(ctx.WithTimeout(30s))), title);
+  }
+  EXPECT_EQ(Log.Find("can't write the template files").size(), 2u);
+
+  MUST(ApplyWebhook());
+  EXPECT_EQ(MUST(os::ReadNames(folder)), std::vector<std::string>{"__default__.tmpl"});
+}
+
+TEST_P(OrgAlertmanagerTest, AClosedFolderCountsAsAnEmptyState) {
+  const FileStore files(2, *console.Services().KVStore, Data.Path());
+  MUST(os::ChangePermissions(Data / "alerting", 0));
+  const int own = setfsuid(65534);  // Root may open what is closed. This ends that for the thread.
+  const Result<FileStore::StateFile> state = files.FilepathFor(ctx, SilencesFilename);
+  setfsuid(own);
+  MUST(os::ChangePermissions(Data / "alerting", 0750));
+  EXPECT_EQ(MUST(state).Unwritten, "");
 }
 
 TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {

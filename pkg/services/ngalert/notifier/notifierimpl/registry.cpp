@@ -221,6 +221,7 @@ void Registry::CleanupOrphanLocalOrgState(const Context& ctx, const std::set<int
   const std::string folder = WorkingDirsPath(services.Cfg.DataPath);
   const Result<std::vector<os::FileInfo>> entries = os::ReadDirectory(folder);
   if (!entries) {
+    // Without the folder, this server may never have had an alert manager, and what is saved is that of other servers.
     logger.Error("failed to list local working directory", "dir", folder, "err", entries.Err());
     return;
   }

@@ -59,10 +59,14 @@ TEST_P(RegistryTest, ARestartNeedsNoRoomOnTheDisk) {
   ASSERT_OK(Put({{"alertname", "A"}}));
   EXPECT_EQ(NextCall(), "firing A");
   Stop();
-  ASSERT_OK(os::MakeDirectories(DataOf(1, NotificationLogFilename)));  // No file can be written in its place.
+  for (const std::string_view file : {NotificationLogFilename, std::string_view("__default__.tmpl")}) {
+    ASSERT_OK(os::RemoveAll(DataOf(1, file)));
+    ASSERT_OK(os::MakeDirectories(DataOf(1, file)));  // No file can be written in its place.
+  }
 
   Start();
   EXPECT_THAT(Log.Find("error writing file"), testing::SizeIs(1));
+  EXPECT_THAT(Log.Find("can't write the template files"), testing::SizeIs(1));
   ASSERT_OK(Put({{"alertname", "A"}}));
   ASSERT_OK(Put({{"alertname", "B"}}));
   EXPECT_EQ(NextCall(), "firing B");
@@ -97,6 +101,13 @@ TEST_P(RegistryTest, ARefusedConfigurationChangesNothing) {
   EXPECT_TRUE(refused.Err().As<AlertmanagerConfigRejectedError>());
   EXPECT_FAILS(Apply(R"("receivers":[{"name":"ops","zephrin_managed_receiver_configs":[{"uid":"x"}]}])"),
                "unknown receiver: x");
+  for (const auto& [templates, message] :
+       {std::pair(R"("a":"","b/c":"")", "template file name 'b/c' is not valid"),
+        std::pair(R"("a":"","b":"{{ nothing }}")", "template: b:1: function \"nothing\" not defined")}) {
+    EXPECT_FAILS(Apply(text::Concat(WebhookReceiver, R"(},"template_files":{)", templates)),
+                 text::Concat("failed to save and apply Alertmanager configuration: ", message));
+  }
+  EXPECT_EQ(MUST(os::ReadNames(DataOf(1, ""))), std::vector<std::string>{"__default__.tmpl"});
   EXPECT_EQ(Stored(), before);
   MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
   ASSERT_OK(Put({{"alertname", "A"}}));
@@ -203,6 +214,13 @@ TEST_P(RegistryTest, StartsAndStopsAlertManagersWithTheirOrganisations) {
   EXPECT_FAILS(Alertmanagers->AlertmanagerFor(2), ErrOrgAlertmanagerMissing);
   EXPECT_FALSE(MUST(saved.Get(ctx, 2, "alertmanager", "silences")));
   EXPECT_EQ(MUST(os::ReadNames(DataOf(1, ".."))), (std::vector<std::string>{"1", "note"}));
+  EXPECT_TRUE(MUST(saved.Get(ctx, 1, "alertmanager", "silences")));
+
+  // A new server whose `disabled_orgs` names all organisations leaves alone what the other servers have saved.
+  Stop();
+  ASSERT_OK(os::RemoveAll(Data / "alerting"));
+  Orgs = {};
+  Start();
   EXPECT_TRUE(MUST(saved.Get(ctx, 1, "alertmanager", "silences")));
 }
 
