@@ -52,6 +52,8 @@ void FolderAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 
 dtos::Folder FolderAPI::ToFolderDto(const ReqContext& c, const models::Folder& folder) const {
   const auto guardian = services.Guardians.New(c.Ctx(), folder, c.OrgID, c.User());
+  // A guardian reads the permissions anew before it refuses its first question, and Viewers may not save.
+  guardian->CanView().Ignore();
   const std::string creator = GetUserLogin(c.Ctx(), services.Users, folder.CreatedBy);
   return {.Id = folder.Id,
           .Uid = folder.Uid,

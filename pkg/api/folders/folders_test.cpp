@@ -66,6 +66,17 @@ TEST(FolderAPIOnItsDatabase, ReadsAFolderAndItsAuthorOnce) {
   EXPECT_EQ(log.CountLinesWith("FROM `user` WHERE (`user`.is_service_account"), 1) << text::Join(log.Lines(), "\n");
 }
 
+TEST(FolderAPIOnItsDatabase, AViewerOpensAFolderByThePermissionsInMemory) {
+  testkit::Console console("[database]\nlog_queries = true");
+  EXPECT_THAT(console.As(console.Admin()).Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+  Caller viewer = console.As(console.NewUser("vera"));
+  EXPECT_THAT(viewer.Get("/api/folders/shop"), Answered(200));
+
+  const testkit::LogCapture log;
+  EXPECT_THAT(viewer.Get("/api/folders/shop"), Answered(200, R"({"canSave":false,"canAdmin":false})"));
+  EXPECT_EQ(log.CountLinesWith("FROM permission"), 0) << text::Join(log.Lines(), "\n");
+}
+
 TEST_P(FolderAPITest, AFolderIsMadeFoundRenamedAndDeleted) {
   EXPECT_THAT(admin.Get("/api/folders"), Answered(200, "[]"));
   const testkit::Answer made = admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})");

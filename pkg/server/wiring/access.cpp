@@ -21,7 +21,8 @@ Result<> WireAccess(Graph& graph) {
   graph.RoleRegistry = roles;
   TRY(plugins::DeclareRBACRoles(*roles, *graph.Cfg));
   TRY(api::DeclareFixedRoles(*roles, *graph.Cfg));
-  graph.AccessControl = graph.Keep(accesscontrol::ProvideAccessControl(*graph.Cfg, *graph.Clock, *graph.Metrics));
+  graph.AccessControl =
+      graph.Keep(accesscontrol::ProvideAccessControl(*graph.Cfg, *roles, *graph.Clock, *graph.Metrics));
   return {};
 }
 

@@ -41,6 +41,10 @@ class AccessControl {
   /// resolved for a second try, which needs a resolver for each of them. Fails when one of those does.
   virtual Result<bool> Evaluate(const Context& ctx, const user::SignedInUser& user, const Evaluator& evaluator) = 0;
 
+  /// `Evaluate` for a question that decides whether a request is refused. Permissions that come from memory may lack
+  /// what another server has just granted, so before they refuse, they are read anew, into `user` too.
+  virtual Result<bool> EvaluateAnew(const Context& ctx, user::SignedInUser& user, const Evaluator& evaluator) = 0;
+
   virtual bool IsDisabled() const = 0;
 
   /// For the scopes with a prefix such as "folders:name:", in place of an earlier one. Only while the services are
@@ -50,6 +54,9 @@ class AccessControl {
 
 struct Options {
   bool ReloadCache = false;
+  /// For a user whose permissions have just refused something: takes them from memory only if they were read after he
+  /// got his. Simultaneous calls for the same user share a reading.
+  bool OthersThanHeld = false;
 };
 
 /// Knows which permissions a user has. Safe to use from any thread.

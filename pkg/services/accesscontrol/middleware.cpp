@@ -77,7 +77,7 @@ class RouteEvaluator {
   }
 
   /// Writes nothing if the user passes.
-  void Authorize(const ReqContext& c, const user::SignedInUser& user) const {
+  void Authorize(const ReqContext& c, user::SignedInUser& user) const {
     if (templates.empty()) {
       Decide(c, user, evaluator);
       return;
@@ -109,8 +109,8 @@ class RouteEvaluator {
     return evaluator.MutateScopes(c.Ctx(), fill);
   }
 
-  void Decide(const ReqContext& c, const user::SignedInUser& user, const Evaluator& filled) const {
-    if (!TRY_OR(accessControl.Evaluate(c.Ctx(), user, filled), DenyAfterFailure(c, error, filled.String()))) {
+  void Decide(const ReqContext& c, user::SignedInUser& user, const Evaluator& filled) const {
+    if (!TRY_OR(accessControl.EvaluateAnew(c.Ctx(), user, filled), DenyAfterFailure(c, error, filled.String()))) {
       Deny(c, filled);
     }
   }
@@ -120,8 +120,8 @@ class RouteEvaluator {
   std::map<std::string, Result<tmpl::Set>> templates;  ///< By their texts.
 };
 
-/// The caller as a member of another organisation, with the permissions there, which also stay in the request.
-Result<user::SignedInUser> CallerIn(int64_t orgID, ReqContext& c, Service& service, user::Service& users) {
+/// The caller as a member of another organisation, with the permissions there.
+Result<user::SignedInUser> CallerIn(int64_t orgID, const ReqContext& c, Service& service, user::Service& users) {
   user::SignedInUser caller = InGlobalOrg(c.User());
   if (orgID != GlobalOrgID) {
     user::SignedInUser member = TRY(users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserId = c.UserID, .OrgId = orgID}));
@@ -132,7 +132,6 @@ Result<user::SignedInUser> CallerIn(int64_t orgID, ReqContext& c, Service& servi
   }
   if (!c.Permissions.contains(caller.OrgID)) {
     caller.Permissions[caller.OrgID] = TRY(service.GetUserPermissions(c.Ctx(), caller));
-    c.Permissions = caller.Permissions;
   }
   return caller;
 }
@@ -174,10 +173,11 @@ web::Handler AuthorizeInOrgMiddleware::operator()(web::Handler fallback, OrgIDGe
           route = std::make_shared<const RouteEvaluator>(accessControl, evaluator)](ReqContext& c) -> void {
     const int64_t orgID =
         TRY_OR(targetOrg(c), DenyAfterFailure(c, errors::Format("failed to get target org: %w", error)));
-    const user::SignedInUser caller =
+    user::SignedInUser caller =
         TRY_OR(CallerIn(orgID, c, service, users),
                DenyAfterFailure(c, errors::Format("failed to authenticate user in target org: %w", error)));
     route->Authorize(c, caller);
+    c.Permissions = std::move(caller.Permissions);
   };
 }
 

@@ -23,6 +23,7 @@ using lumeris::testkit::Answered;
 using lumeris::testkit::Caller;
 using lumeris::testkit::Console;
 using lumeris::testkit::LogCapture;
+using lumeris::testkit::MainOrgID;
 using lumeris::testkit::RedirectedTo;
 using middleware::RequireOrgAdmin;
 using middleware::RequireServerAdmin;
@@ -187,6 +188,38 @@ TEST_P(GuardsTest, AnotherOrganisationCountsWithItsOwnRoleAndTeams) {
   EXPECT_THAT(log.Find("Error from access control system"),
               ElementsAre(Contains(Pair("error", "failed to get target org: organization not found")),
                           Contains(Pair("error", "failed to authenticate user in target org: user not found"))));
+}
+
+TEST_P(GuardsTest, WhatAnotherServerHasJustGrantedCountsInTheWholeRequest) {
+  const int64_t second = console.NewOrg("second");
+  MUST(store.AddOrgUser(ctx, {.Role = roletype::RoleViewer, .OrgId = second, .UserId = vera.ID}));
+  const wiring::Graph& graph = console.Services();
+  const Middleware authorize(*graph.AccessControl);
+  const AuthorizeInOrgMiddleware authorizeInOrg(*graph.AccessControl, *graph.AccessService, *graph.Users);
+  const auto orgOf = [second](const ReqContext& c) -> Result<int64_t> { return c.QueryInt64("org") == 2 ? second : 0; };
+  const web::Handler tell = [](ReqContext& c) {
+    std::vector<int64_t> allowedIn;
+    for (const auto& [orgID, permissions] : c.Permissions) {
+      if (permissions.Find(ActionOrgUsersRead) != nullptr) {
+        allowedIn.push_back(orgID);
+      }
+    }
+    c.JSON(200, allowedIn);
+  };
+  graph.RouteRegister->Get("/api/here", authorize(RequireOrgAdmin, ActionOrgUsersRead), tell);
+  graph.RouteRegister->Get("/api/there", authorizeInOrg(RequireServerAdmin, orgOf, ActionOrgUsersRead), tell);
+
+  Caller browser = console.As(vera);
+  const std::tuple<const char*, int64_t, std::string> cases[] = {
+      {"/api/here", MainOrgID, "[1]"},
+      {"/api/there?org=2", second, text::Format("[1,%d]", second)},
+      {"/api/there", GlobalOrgID, "[0,1]"},
+  };
+  for (const auto& [target, orgID, allowedIn] : cases) {
+    EXPECT_THAT(browser.Get(target), Answered(403)) << target;
+    Grant(store, {.OrgID = orgID, .UserID = vera.ID}, Allow({ActionOrgUsersRead}, ScopeUsersAll));
+    EXPECT_THAT(browser.Get(target), Answered(200, allowedIn)) << target;
+  }
 }
 
 TEST_P(GuardsTest, TheFrontEndLearnsTheActionsOfItsUser) {

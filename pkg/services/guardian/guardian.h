@@ -26,6 +26,9 @@ inline constexpr errors::Named ErrOverrideNotHigher{"you can only override a per
 /// What one user may do with one dashboard or folder. Made for one request or operation, whose user must outlive it: it
 /// remembers what it has read. For one thread only.
 ///
+/// With access control, the user's permissions are read anew before they refuse the first question, but not later ones.
+/// So begin with the question that decides about the request; what only shows or hides a button comes afterwards.
+///
 /// Questions fail when the dashboard can't be read, also because it isn't in the organisation. But without access
 /// control an Admin may do everything, and it isn't read for him: look it up in its organisation first.
 class DashboardGuardian {

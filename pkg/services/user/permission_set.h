@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -34,8 +35,8 @@ class HeldScopes {
   size_t patternCount = 0;
 };
 
-/// What somebody may do in one organisation. It never changes and its copies share everything, so a cache can hand it
-/// to any number of requests.
+/// What somebody may do in one organisation. That never changes and is shared by all copies, so a cache can hand it to
+/// any number of requests.
 ///
 ///   for (const auto& [action, scopes] : permissions) ...
 class PermissionSet {
@@ -51,6 +52,10 @@ class PermissionSet {
 
   Actions::const_iterator begin() const { return All().begin(); }
   Actions::const_iterator end() const { return All().end(); }
+
+  /// Access control numbers what it hands out for users whose permissions it keeps in memory, to know what is newer. 0
+  /// for any other set, such as that of a made-up user: it is never replaced by what the user's roles would allow.
+  uint64_t Number = 0;
 
  private:
   const Actions& All() const;

@@ -10,8 +10,8 @@ namespace {
 
 class ResolvingAccessControl final : public AccessControl {
  public:
-  ResolvingAccessControl(const setting::Cfg& cfg, tasks::Clock& clock, metrics::Catalogue& metrics)
-      : cfg(cfg), clock(clock), metrics(metrics), resolvers(logger, clock) {}
+  ResolvingAccessControl(const setting::Cfg& cfg, Service& service, tasks::Clock& clock, metrics::Catalogue& metrics)
+      : cfg(cfg), service(service), clock(clock), metrics(metrics), resolvers(logger, clock) {}
 
   Result<bool> Evaluate(const Context& ctx, const user::SignedInUser& user, const Evaluator& evaluator) override {
     const Stopwatch stopwatch(clock, metrics.AccessEvaluationDuration);
@@ -35,6 +35,18 @@ class ResolvingAccessControl final : public AccessControl {
     return TRY(resolved).Evaluate(permissions);
   }
 
+  Result<bool> EvaluateAnew(const Context& ctx, user::SignedInUser& user, const Evaluator& evaluator) override {
+    if (TRY(Evaluate(ctx, user, evaluator))) {
+      return true;
+    }
+    const user::PermissionSet* held = user.PermissionsIn(user.OrgID);
+    if (held == nullptr || held->Number == 0) {
+      return false;
+    }
+    user.Permissions[user.OrgID] = TRY(service.GetUserPermissions(ctx, user, {.OthersThanHeld = true}));
+    return Evaluate(ctx, user, evaluator);
+  }
+
   bool IsDisabled() const override { return accesscontrol::IsDisabled(cfg); }
 
   void RegisterScopeAttributeResolver(std::string prefix, ScopeAttributeResolver resolver) override {
@@ -43,6 +55,7 @@ class ResolvingAccessControl final : public AccessControl {
 
  private:
   const setting::Cfg& cfg;
+  Service& service;
   const tasks::Clock& clock;
   metrics::Catalogue& metrics;
   const log::Logger logger = log::New("accesscontrol");
@@ -51,9 +64,9 @@ class ResolvingAccessControl final : public AccessControl {
 
 }  // namespace
 
-std::unique_ptr<AccessControl> ProvideAccessControl(const setting::Cfg& cfg, tasks::Clock& clock,
+std::unique_ptr<AccessControl> ProvideAccessControl(const setting::Cfg& cfg, Service& service, tasks::Clock& clock,
                                                     metrics::Catalogue& metrics) {
-  return std::make_unique<ResolvingAccessControl>(cfg, clock, metrics);
+  return std::make_unique<ResolvingAccessControl>(cfg, service, clock, metrics);
 }
 
 }  // namespace lumeris::accesscontrol

@@ -15,7 +15,7 @@ class Clock;
 namespace lumeris::accesscontrol {
 
 /// As yet without resolvers.
-std::unique_ptr<AccessControl> ProvideAccessControl(const setting::Cfg& cfg, tasks::Clock& clock,
+std::unique_ptr<AccessControl> ProvideAccessControl(const setting::Cfg& cfg, Service& service, tasks::Clock& clock,
                                                     metrics::Catalogue& metrics);
 
 }  // namespace lumeris::accesscontrol

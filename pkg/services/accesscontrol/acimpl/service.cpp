@@ -5,6 +5,7 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/acimpl/stopwatch.h"
 #include "pkg/services/accesscontrol/api/api.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::accesscontrol {
@@ -32,20 +33,45 @@ Result<user::PermissionSet> RoleService::GetUserPermissions(const Context& ctx, 
     return Assemble(ctx, user);
   }
 
-  std::string key = TRY(PermissionCacheKey(user));
+  const std::string key = TRY(PermissionCacheKey(user));
+  const user::PermissionSet* held = options.OthersThanHeld ? user.PermissionsIn(user.OrgID) : nullptr;
   auto cached = options.ReloadCache ? std::nullopt : services.Cache.Get<CachedPermissions>(key);
-  if (cached && cached->Teams == user.Teams) {
+  if (cached && cached->Teams == user.Teams && (held == nullptr || cached->Permissions.Number > held->Number)) {
     logger.Debug("using cached permissions", "key", key);
+    cached->Permissions.Number = ++lastNumber;
     return std::move(cached->Permissions);
   }
+  return held != nullptr ? ReadTogether(ctx, user, key, *held) : Read(ctx, user, key);
+}
+
+Result<user::PermissionSet> RoleService::ReadTogether(const Context& ctx, const user::SignedInUser& user,
+                                                      const std::string& key, const user::PermissionSet& held) {
+  // Another request's reading may wait for a lock or a connection that this transaction holds.
+  if (db::CarriedTransaction(ctx) != nullptr) {
+    return Read(ctx, user, key);
+  }
+  const std::string reading = text::Format("%s %v", key, user.Teams);
+  while (true) {
+    user::PermissionSet permissions = TRY(readings.DoPersistently(ctx, reading, [&] { return Read(ctx, user, key); }));
+    // A reading that was already under way when `held` was handed out may lack the same permissions.
+    if (permissions.Number > held.Number) {
+      return permissions;
+    }
+  }
+}
+
+Result<user::PermissionSet> RoleService::Read(const Context& ctx, const user::SignedInUser& user,
+                                              const std::string& key) {
   logger.Debug("fetch permissions from store", "key", key);
   const uint64_t clearingsBefore = clearings;
+  const uint64_t number = ++lastNumber;
   user::PermissionSet permissions = TRY(Assemble(ctx, user));
-  // What was read before a clearing may lack the very permissions that caused it.
+  permissions.Number = number;
+  // What was read before a clearing may lack the very permissions that caused it, and a transaction may be rolled back.
   const std::lock_guard lock(cacheMutex);
-  if (clearings == clearingsBefore) {
+  if (clearings == clearingsBefore && db::CarriedTransaction(ctx) == nullptr) {
     logger.Debug("cache permissions", "key", key);
-    services.Cache.Set(std::move(key), CachedPermissions{user.Teams, permissions}, CacheLifetime);
+    services.Cache.Set(key, CachedPermissions{user.Teams, permissions}, CacheLifetime);
   }
   return permissions;
 }

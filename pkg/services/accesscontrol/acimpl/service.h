@@ -7,11 +7,13 @@
 #include <string>
 #include <vector>
 
+#include "base/tasks/once.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/acimpl/store.h"
 #include "pkg/services/accesscontrol/fixed_roles.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/user/permission_set.h"
 
 namespace lumeris {
 namespace localcache {
@@ -53,12 +55,19 @@ class RoleService final : public Service, public RoleRegistry {
   bool IsDisabled() const override;
 
  private:
+  /// Reads the permissions and keeps them in memory under `key`.
+  Result<user::PermissionSet> Read(const Context& ctx, const user::SignedInUser& user, const std::string& key);
+  /// `Read` for who lacks something in `held`: shared with those who ask at the same time.
+  Result<user::PermissionSet> ReadTogether(const Context& ctx, const user::SignedInUser& user, const std::string& key,
+                                           const user::PermissionSet& held);
   Result<user::PermissionSet> Assemble(const Context& ctx, const user::SignedInUser& user) const;
 
   const Services services;
   const AccessControlStore store;
   const log::Logger logger = log::New("accesscontrol.service");
 
+  tasks::SingleFlight<user::PermissionSet> readings;  ///< By cache key and teams.
+  std::atomic<uint64_t> lastNumber = 0;               ///< See `PermissionSet::Number`.
   std::mutex cacheMutex;
   std::atomic<uint64_t> clearings = 0;  ///< How often anybody's cached permissions were dropped.
 

@@ -1,7 +1,11 @@
 #include "pkg/services/accesscontrol/acimpl/service.h"
 
+#include <latch>
+
 #include "base/localcache/cache.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/on_wait.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/testkit/store.h"
@@ -17,6 +21,40 @@ using testing::IsEmpty;
 using testkit::Grant;
 using Lines = std::vector<std::string>;
 
+/// The store, with something that happens after the next reading and before its caller has the result.
+class EventfulStore final : public db::DB {
+ public:
+  explicit EventfulStore(db::DB& db) : db(db) {}
+
+  Result<> WithDbSession(const Context& ctx, const db::DBTransactionFunc& work) override {
+    ++Readings;
+    TRY(db.WithDbSession(ctx, work));
+    if (const auto event = std::exchange(AfterReading, nullptr)) {
+      event();
+    }
+    return {};
+  }
+
+  const migrator::Dialect& GetDialect() const override { return db.GetDialect(); }
+  sqlstore::session::SessionDB& GetPlainSession() override { return db.GetPlainSession(); }
+  db::DBSession NewSession(const Context& ctx) override { return db.NewSession(ctx); }
+  Result<> WithTransactionalDbSession(const Context& ctx, const db::DBTransactionFunc& work) override {
+    return db.WithTransactionalDbSession(ctx, work);
+  }
+  Result<> InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) override {
+    return db.InTransaction(ctx, work);
+  }
+  Result<> WithReadTransaction(const Context& ctx, const db::DBTransactionFunc& work) override {
+    return db.WithReadTransaction(ctx, work);
+  }
+
+  std::function<void()> AfterReading;
+  std::atomic<int> Readings = 0;
+
+ private:
+  db::DB& db;
+};
+
 class RoleServiceTest : public sqlstore::testkit::StoreTest {
  protected:
   Lines Held(const user::SignedInUser& user, Options options = {}) {
@@ -26,7 +64,8 @@ class RoleServiceTest : public sqlstore::testkit::StoreTest {
   const std::unique_ptr<localcache::CacheService> cache = localcache::ProvideService(around.Clock);
   prom::Registry registry;
   metrics::Catalogue metrics{registry};
-  RoleService service{{around.Cfg, store, *cache, around.Clock, metrics}};
+  EventfulStore db{store};
+  RoleService service{{around.Cfg, db, *cache, around.Clock, metrics}};
 };
 ON_ALL_DATABASES(RoleServiceTest);
 
@@ -103,6 +142,94 @@ TEST_P(RoleServiceTest, KeepsPermissionsForTenSeconds) {
     EXPECT_EQ(Held(user).size(), granted) << name;
   }
   EXPECT_GT(metrics.AccessPermissionsDuration.Read().Count, 0U);
+}
+
+TEST_P(RoleServiceTest, WhoLacksAPermissionGetsWhatWasReadAfterHisOwn) {
+  user::SignedInUser user{.UserID = 7, .OrgID = 1, .OrgRole = RoleViewer};
+  const auto take = [&](Options options = {}) {
+    user.Permissions[1] = MUST(service.GetUserPermissions(ctx, user, options));
+    return testkit::Listed(user.Permissions[1]);
+  };
+  EXPECT_THAT(take(), IsEmpty());
+  Grant(store, {.UserID = 7}, Allow({"a"}));
+  EXPECT_THAT(take(), IsEmpty());
+  // Several questions of one request share a reading.
+  EXPECT_THAT(Held(user, {.OthersThanHeld = true}), ElementsAre("a"));
+  EXPECT_THAT(Held(user, {.OthersThanHeld = true}), ElementsAre("a"));
+  EXPECT_EQ(db.Readings, 2);
+
+  // Another request has begun to read before the permission was given, and ends afterwards.
+  db.AfterReading = [&] {
+    Grant(store, {.UserID = 7}, Allow({"b"}));
+    EXPECT_THAT(take(), ElementsAre("a"));
+  };
+  EXPECT_THAT(Held(user, {.ReloadCache = true}), ElementsAre("a"));
+  EXPECT_THAT(take({.OthersThanHeld = true}), ElementsAre("a", "b"));
+}
+
+TEST_P(RoleServiceTest, SimultaneousRefusalsShareAReadingUnlessItBeganTooEarly) {
+  user::SignedInUser early{.UserID = 7, .OrgID = 1, .OrgRole = RoleViewer};
+  early.Permissions[1] = MUST(service.GetUserPermissions(ctx, early));
+  user::SignedInUser late = early;
+  std::latch allWaitOrEnd(4);
+  tasks::Group others;
+  const auto ask = [&](const user::SignedInUser& user, const Lines& expected) {
+    others.Start([&, expected](const Context& asking) -> Result<> {
+      std::once_flag once;
+      const auto count = [&] { std::call_once(once, [&] { allWaitOrEnd.count_down(); }); };
+      const lumeris::testkit::OnWait onWait(count);
+      const auto read = service.GetUserPermissions(asking, user, {.OthersThanHeld = true});
+      count();
+      EXPECT_EQ(testkit::Listed(TRY(read)), expected);
+      return {};
+    });
+  };
+  db.AfterReading = [&] {
+    Grant(store, {.UserID = 7}, Allow({"a"}));
+    late.Permissions[1] = MUST(service.GetUserPermissions(ctx, late));
+    ask(early, {});
+    ask(early, {});
+    ask(early, {});
+    ask(late, {"a"});
+    allWaitOrEnd.wait();
+  };
+  EXPECT_THAT(Held(early, {.OthersThanHeld = true}), IsEmpty());
+  EXPECT_OK(others.Wait());
+  EXPECT_EQ(db.Readings, 3);
+}
+
+TEST_P(RoleServiceTest, ATransactionDoesNotWaitForTheReadingOfAnotherRequest) {
+  user::SignedInUser user{.UserID = 7, .OrgID = 1, .OrgRole = RoleViewer};
+  user.Permissions[1] = MUST(service.GetUserPermissions(ctx, user));
+  const auto ask = [&](const Context& asking) {
+    return service.GetUserPermissions(asking, user, {.OthersThanHeld = true}).Status();
+  };
+  db.AfterReading = [&] {
+    EXPECT_OK(store.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
+      const CancelScope patience = transaction.WithCancel();
+      const lumeris::testkit::OnWait giveUp([&] {
+        if (db.Readings == 2) {  // Its own reading has not begun.
+          patience.Cancel();
+        }
+      });
+      return ask(patience);
+    }));
+  };
+  EXPECT_OK(ask(ctx));
+}
+
+TEST_P(RoleServiceTest, NobodyElseSeesWhatATransactionMayTakeBack) {
+  Grant(store, {.UserID = 7}, Allow({"a"}));
+  user::SignedInUser user{.UserID = 7, .OrgID = 1, .OrgRole = RoleViewer};
+  user.Permissions[1] = MUST(service.GetUserPermissions(ctx, user));
+  const auto changeAndFail = [&](const Context& transaction) -> Result<> {
+    TRY(db::CarriedTransaction(transaction)->Exec("UPDATE permission SET action = 'b'"));
+    const auto seen = TRY(service.GetUserPermissions(transaction, user, {.OthersThanHeld = true}));
+    EXPECT_THAT(testkit::Listed(seen), ElementsAre("b"));
+    return ErrCanceled;
+  };
+  EXPECT_FAILS(store.InTransaction(ctx, changeAndFail), ErrCanceled);
+  EXPECT_THAT(Held(user), ElementsAre("a"));
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <optional>
+#include <utility>
 
 #include "pkg/models/dashboard.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
@@ -55,7 +56,7 @@ models::DashboardACLInfoDTO EntryOf(const models::Dashboard& row, const Resource
 
 class AccessControlGuardian final : public DashboardGuardian {
  public:
-  explicit AccessControlGuardian(const Assignment& assignment) : my(assignment) {}
+  explicit AccessControlGuardian(const Assignment& assignment) : my(assignment), user(assignment.User) {}
 
   Result<bool> CanSave() override { return MayOnRow(ActionFoldersWrite, ActionDashboardsWrite); }
   Result<bool> CanEdit() override { return my.Services.Cfg.ViewersCanEdit ? CanView() : CanSave(); }
@@ -84,7 +85,7 @@ class AccessControlGuardian final : public DashboardGuardian {
     accesscontrol::PermissionsService& permissions =
         row->IsFolder ? my.Services.FolderPermissions : my.Services.DashboardPermissions;
     std::vector<models::DashboardACLInfoDTO> acl;
-    for (const ResourcePermission& permission : TRY(permissions.GetPermissions(my.Ctx, my.User, row->Uid))) {
+    for (const ResourcePermission& permission : TRY(permissions.GetPermissions(my.Ctx, user, row->Uid))) {
       if (permission.IsManaged) {
         acl.push_back(EntryOf(*row, permission, LevelNamed(permissions.MapActions(permission))));
       }
@@ -95,12 +96,12 @@ class AccessControlGuardian final : public DashboardGuardian {
   Result<std::vector<models::DashboardACLInfoDTO>> GetACLWithoutDuplicates() override { return GetACL(); }
 
   Result<std::vector<models::DashboardACL>> GetHiddenACL(const setting::Cfg& cfg) override {
-    return HiddenACL(*this, my.User, cfg);
+    return HiddenACL(*this, user, cfg);
   }
 
  private:
   Result<models::Dashboard> Read(int64_t id) {
-    return my.Services.Dashboards.GetDashboard(my.Ctx, {.Id = id, .OrgId = my.User.OrgID, .WithoutData = true});
+    return my.Services.Dashboards.GetDashboard(my.Ctx, {.Id = id, .OrgId = user.OrgID, .WithoutData = true});
   }
 
   Result<> Load() {
@@ -120,18 +121,22 @@ class AccessControlGuardian final : public DashboardGuardian {
   }
 
   Result<bool> May(const Evaluator& evaluator) {
-    const Result<bool> allowed = my.Services.AccessControl.Evaluate(my.Ctx, my.User, evaluator);
+    accesscontrol::AccessControl& access = my.Services.AccessControl;
+    const Result<bool> allowed = std::exchange(isFirstQuestion, false) ? access.EvaluateAnew(my.Ctx, user, evaluator)
+                                                                       : access.Evaluate(my.Ctx, user, evaluator);
     if (!allowed.Ok()) {
       my.Logger.Debug("Failed to evaluate access control to folder or dashboard", "error", allowed.Err(), "userId",
-                      my.User.UserID, "id", my.DashboardID);
+                      user.UserID, "id", my.DashboardID);
     } else if (!*allowed) {
-      my.Logger.Debug("Access denied to folder or dashboard", "userId", my.User.UserID, "id", my.DashboardID,
+      my.Logger.Debug("Access denied to folder or dashboard", "userId", user.UserID, "id", my.DashboardID,
                       "permissions", evaluator.GoString());
     }
     return allowed;
   }
 
   const Assignment my;
+  user::SignedInUser user;  ///< A copy, which gets permissions that are newer than the caller's.
+  bool isFirstQuestion = true;
   std::optional<models::Dashboard> row;
 };
 

@@ -1,6 +1,7 @@
 #include "pkg/services/guardian/guardianimpl/guardians.h"
 
 #include "base/text/strings.h"
+#include "pkg/infra/metrics/metrics.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
@@ -153,6 +154,23 @@ TEST_P(GuardiansTest, AtTheRootEditorsCreate) {
       EXPECT_TRUE(MUST(Guard(0, user)->CanView()));
     }
   }
+}
+
+TEST_P(GuardiansTest, OnlyTheFirstQuestionHasPermissionsReadAnew) {
+  const user::SignedInUser edna = console.Identity(people.at("edna"));
+  const models::Dashboard folder = NewRow("Shop");
+  const auto guardian = Guard(folder.Id, edna);
+  EXPECT_TRUE(MUST(guardian->CanDelete()));
+  EXPECT_TRUE(MUST(guardian->CanSave()));
+
+  const user::SignedInUser vera = console.Identity(people.at("vera"));
+  const auto countReadings = [&] { return graph.Metrics->AccessPermissionsDuration.Read().Count; };
+  const uint64_t before = countReadings();
+  const auto forViewer = Guard(folder.Id, vera);
+  EXPECT_TRUE(MUST(forViewer->CanView()));
+  EXPECT_FALSE(MUST(forViewer->CanSave()));
+  EXPECT_FALSE(MUST(forViewer->CanAdmin()));
+  EXPECT_EQ(countReadings(), before);
 }
 
 TEST_P(GuardiansTest, ADashboardOfAnotherOrganisationIsClosed) {
