@@ -4,6 +4,7 @@
 #include "base/regex/allowance.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/from_context.h"
+#include "pkg/web/input_observer.h"
 
 namespace lumeris::web {
 namespace {
@@ -64,6 +65,9 @@ Result<std::string> ReadBody(const http::Request& request) {
 }
 
 Result<> Bind(http::Request& request, json::Target target, std::optional<size_t> limit) {
+  if (const InputObserver* observer = request.Context.Value(InputObserverKey)) {
+    observer->Body(*target.type);
+  }
   const std::shared_ptr<io::Reader> body = std::move(request.Body);
   if (TRY(http::ParseMediaType(request.Header.Get("Content-Type"))).Type != "application/json") {
     return errors::New("bad content type");

@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/tmpl/template.h"
 #include "pkg/setting/process.h"
+#include "pkg/web/input_observer.h"
 
 namespace lumeris::web {
 namespace {
@@ -32,6 +33,14 @@ void Answer(ResponseWriter& writer, int status, std::string_view contentType, st
   writer.WriteHeader(status);
   // A client that has left is no failure of the handler.
   writer.Write(body).Ignore();
+}
+
+/// The name of a field that a handler asks for, once the observer knows of it.
+std::string_view Observed(const http::Request& request, std::string_view name) {
+  if (const InputObserver* observer = request.Context.Value(InputObserverKey)) {
+    observer->Parameter(name);
+  }
+  return name;
 }
 
 }  // namespace
@@ -80,20 +89,20 @@ const url::Values& Context::FormFields() const {
 }
 
 std::string Context::Query(std::string_view name) const {
-  return std::string(FormFields().Get(name));
+  return std::string(FormFields().Get(Observed(Req(), name)));
 }
 
 std::vector<std::string> Context::QueryStrings(std::string_view name) const {
-  const auto values = FormFields().GetAll(name);
+  const auto values = FormFields().GetAll(Observed(Req(), name));
   return {values.begin(), values.end()};
 }
 
 bool Context::QueryBool(std::string_view name) const {
-  return text::ParseBool(FormFields().Get(name)).Or(false);
+  return text::ParseBool(FormFields().Get(Observed(Req(), name))).Or(false);
 }
 
 int64_t Context::QueryInt64(std::string_view name) const {
-  return text::ParseIntClamped(FormFields().Get(name));
+  return text::ParseIntClamped(FormFields().Get(Observed(Req(), name)));
 }
 
 std::string Context::GetCookie(std::string_view name) const {

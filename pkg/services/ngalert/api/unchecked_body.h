@@ -2,6 +2,7 @@
 
 #include "base/regex/allowance.h"
 #include "pkg/api/request/request.h"
+#include "pkg/web/input_observer.h"
 
 namespace lumeris::ngalert::api {
 
@@ -11,6 +12,9 @@ template <class Record>
 response::OrAnswer<Record> UncheckedBody(lumeris::models::ReqContext& c) {
   const auto body = TRY(request::Bound<json::Raw>(c));
   Record record{};
+  if (const web::InputObserver* observer = c.Ctx().Value(web::InputObserverKey)) {
+    observer->Body(records::TypeOf<Record>());
+  }
   if (!body.IsZero()) {
     const regex::Allowance patterns(c.Ctx());
     TRY_OR(json::Unmarshal(body.Text, record), request::Unreadable(error));
