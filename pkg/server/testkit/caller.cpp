@@ -104,7 +104,11 @@ Result<Answer> Caller::Try(std::string_view method, std::string_view target, std
     }
   }
   std::string content = TRY(io::ReadAll(*response.Body, MaxBody));
-  return Answer{response.StatusCode, response.Header, std::move(content)};
+  const Answer answer{response.StatusCode, response.Header, std::move(content)};
+  if (Watch) {
+    Watch(method, target, answer);
+  }
+  return answer;
 }
 
 Answer Caller::LogIn(std::string_view login, std::string_view password) {

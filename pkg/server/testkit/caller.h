@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <ostream>
 #include <string>
@@ -67,6 +68,9 @@ class Caller {
   Caller With(std::string_view name, std::string_view value) const;
   Caller WithBasicAuth(std::string_view login, std::string_view password) const;
   Caller WithBearer(std::string_view token) const;
+
+  /// Is shown each answer, if there is one.
+  std::function<void(std::string_view method, std::string_view target, const Answer& answer)> Watch;
 
   http::Header Header;
   /// By name alone: paths, domains and ages are not looked at.

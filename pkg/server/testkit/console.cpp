@@ -8,6 +8,7 @@
 #include "pkg/models/org_user.h"
 #include "pkg/models/user.h"
 #include "pkg/models/user_token_service.h"
+#include "pkg/server/testkit/reference/api.h"
 #include "pkg/server/wiring/wiring.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/sqlstore/testkit/store.h"
@@ -114,7 +115,13 @@ int64_t Console::NewOrg(std::string_view name) const {
 }
 
 Caller Console::Stranger() {
-  return Caller("http://" + Address());
+  Caller caller("http://" + Address());
+  caller.Watch = [](std::string_view method, std::string_view target, const Answer& answer) {
+    EXPECT_EQ(reference::API::Documented().Contradiction(method, target, answer.Status, answer.Body), "")
+        << "is not in docs/api: " << method << " " << target << "\n"
+        << testing::PrintToString(answer);
+  };
+  return caller;
 }
 
 Caller Console::As(const Account& account) {

@@ -173,6 +173,7 @@ class RouteGuardsTest : public ::testing::TestWithParam<bool> {
   }
 
   Answer Ask(Caller& caller, const Row& row, std::string body = "") const {
+    caller.Watch = {};  // Most answers don't come from the handlers.
     return caller.Do(row.Method == "*" ? "POST" : row.Method, SampleOf(row), std::move(body));
   }
 
