@@ -32,7 +32,7 @@ class PagesTest : public testing::TestWithParam<std::string> {
 
   std::string Settings() const {
     return text::Format(
-        "[security]\ncontent_security_policy = true\n[feature_toggles]\nenable = swaggerUi\n"
+        "[security]\ncontent_security_policy = true\n"
         "[server]\nroot_url = http://127.0.0.1%s/\nserve_from_sub_path = true\n",
         GetParam());
   }
@@ -66,20 +66,31 @@ TEST_P(PagesTest, SayWhatIsMissingWithoutAFrontEnd) {
 
   const auto session = console.As(console.Admin()).Cookies;
   const Browser::Visit home = Open(console, "/", session);
-  EXPECT_THAT(home.Text, HasSubstr("You are signed in as admin"));
+  EXPECT_THAT(home.Text, AllOf(HasSubstr("You are signed in as admin"), HasSubstr("all its calls")));
   EXPECT_THAT(home.Complaints, IsEmpty());
   EXPECT_THAT(Open(console, "/api/health").Text, HasSubstr(R"("database": "ok")"));
-  for (const char* documentation : {"/swagger-ui", "/openapi3"}) {
-    const Browser::Visit visit = Open(console, documentation);
-    EXPECT_THAT(visit.Text, HasSubstr("no front end is installed"));
-    EXPECT_THAT(visit.Complaints, IsEmpty());
-    ExpectIconsOfThePage(console);
-  }
 
   MUST(console.Services().SQLStore->NewSession({}).Exec("DROP TABLE preferences"));
   EXPECT_THAT(Open(console, "/", session).Text, HasSubstr("Failed to get settings"));
   ExpectIconsOfThePage(console);
   EXPECT_EQ(browser->Evaluate("document.querySelector('a').pathname").String(), GetParam() + "/");
+}
+
+TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
+  Console console(Settings());
+  EXPECT_THAT(Open(console, "/openapi3").Text, HasSubstr("Sign in to try the calls"));
+  const Browser::Visit visit = Open(console, "/swagger-ui", console.As(console.Admin()).Cookies);
+  EXPECT_THAT(visit.Text, HasSubstr("You are signed in as admin"));
+  EXPECT_THAT(visit.Complaints, IsEmpty());
+  ExpectIconsOfThePage(console);
+  const json::Value answer = browser->Evaluate(R"js((async () => {
+    const until = async (find) => { while (!find()) await new Promise((resume) => setTimeout(resume, 10)); return find(); };
+    const call = await until(() => document.getElementById("postFolders"));
+    call.open = true;
+    (await until(() => call.querySelector("button"))).click();
+    return (await until(() => call.querySelector("button + pre:not([hidden])"))).textContent;
+  })())js");
+  EXPECT_THAT(answer.String(), HasSubstr(R"("title": "Storage")"));
 }
 
 TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {

@@ -53,20 +53,24 @@ class Features : public testing::Test {
   std::unique_ptr<FeatureManager> manager;
 };
 
-TEST_F(Features, AreAllOffAtFirst) {
+TEST_F(Features, AreOffAtFirstButForTheReferenceOfTheAPI) {
   ASSERT_OK(Start("app_mode = development"));
-  EXPECT_THAT(manager->GetEnabled(), testing::IsEmpty());
-  EXPECT_THAT(Gauges(), testing::AllOf(testing::SizeIs(55), testing::Each(Pair(testing::_, 0))));
+  EXPECT_THAT(manager->GetEnabled(), ElementsAre(Key(FlagSwaggerUi)));
+  std::map<std::string, double> gauges = Gauges();
+  EXPECT_EQ(gauges.size(), 55);
+  EXPECT_EQ(gauges.extract("swaggerUi").mapped(), 1);
+  EXPECT_THAT(gauges, testing::Each(Pair(testing::_, 0)));
 }
 
 TEST_F(Features, FollowTheSettings) {
   ASSERT_OK(
       Start("[feature_toggles]\nenable = publicDashboards, live-config\npublicDashboards = false\nhomeMade = true"));
-  EXPECT_THAT(manager->GetEnabled(), ElementsAre(Key("homeMade"), Key(FlagLiveConfig)));
+  EXPECT_THAT(manager->GetEnabled(), ElementsAre(Key("homeMade"), Key(FlagLiveConfig), Key(FlagSwaggerUi)));
   EXPECT_EQ(Gauges()["live-config"], 1);
   EXPECT_EQ(JSONOf("homeMade"), R"({"name":"homeMade","description":"","expression":"true"})");
   EXPECT_THAT(manager->GetUsageStats(),
-              ElementsAre(Pair("stats.features.home_made.count", 1), Pair("stats.features.live_config.count", 1)));
+              ElementsAre(Pair("stats.features.home_made.count", 1), Pair("stats.features.live_config.count", 1),
+                          Pair("stats.features.swagger_ui.count", 1)));
 }
 
 TEST_F(Features, SomeNeedDevelopmentMode) {
@@ -91,7 +95,7 @@ flags:
   - {expression: true}
 )");
   ASSERT_OK(Start("[feature_toggles]\nenable = scenes"));
-  EXPECT_THAT(manager->GetEnabled(), ElementsAre(Key(FlagPublicDashboards)));
+  EXPECT_THAT(manager->GetEnabled(), ElementsAre(Key(FlagPublicDashboards), Key(FlagSwaggerUi)));
   EXPECT_EQ(JSONOf(FlagPublicDashboards),
             R"({"name":"publicDashboards","description":"enables public access to dashboards",)"
             R"("state":"stable","expression":"true","requiresRestart":true})");
@@ -109,7 +113,7 @@ TEST_F(Features, AreListedForAdministrators) {
   const auto answer = web::testkit::ServeThrough({web::testkit::WithReqContext(), handler}, "/");
   EXPECT_EQ(answer.Status, 200);
   const json::Value listing = MUST(json::Parse(answer.Body));
-  EXPECT_EQ(MUST(json::Marshal(listing["enabled"])), R"({"topnav":true})");
+  EXPECT_EQ(MUST(json::Marshal(listing["enabled"])), R"({"swaggerUi":true,"topnav":true})");
   EXPECT_EQ(listing["info"].Size(), 55U);
 }
 
