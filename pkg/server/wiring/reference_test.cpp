@@ -166,7 +166,10 @@ void ExpectFieldsAreRead(Caller& caller, const Exchange& example, const Schema& 
 }
 
 /// An answer as pages show it: in lines, and with "..." for what differs from server to server.
-std::string Written(const Answer& answer) {
+std::string Written(const Answer& answer, std::string_view type) {
+  if (type == "text" || type == "image") {
+    return type == "text" ? std::string(text::TrimSpace(answer.Body)) : "";
+  }
   static const auto unforeseen = regex::Regex::MustCompile(
       R"re(("(?:code|accessToken|key|deleteKey)":)"[\w=]{20,}"|("(?:url|deleteUrl)":)"http://localhost[^"]*")re"
       R"re(|("uid":)"[\w-]{14}"|"[0-9a-f]{8}-[0-9a-f-]{27}")re");
@@ -291,9 +294,7 @@ class Walk {
       if (isWritten) {
         ExpectInputIsExplained(*operation);
       }
-      if (!example.Answer.empty()) {
-        EXPECT_EQ(Compare(example.Answer, answer), "") << answer.Body;
-      }
+      EXPECT_EQ(Compare(example, answer), "") << answer.Body;
     });
     for (const Section& section : page.Sections) {
       for (const reference::Remark& remark : section.Takes) {
@@ -310,13 +311,13 @@ class Walk {
     ForEachExample([&](const Exchange& example) {
       const Answer answer = unwatched.Do(example.Method, example.Target, example.Body);
       if (example.Status != 0) {
-        Compare(example.Answer, answer);
+        Compare(example, answer);
         return;
       }
-      const std::string written = Written(answer);
-      Compare(written, answer);
+      const std::string& type = example.AnswerType;
+      const std::string written = Written(answer, type);
+      Compare({.AnswerType = type, .Answer = written}, answer);
       const size_t question = text.find("\n?") + 1;
-      const std::string_view type = example.AnswerType;
       text.replace(question, text.find('\n', question) - question,
                    text::Concat(std::to_string(answer.Status), type.empty() ? "" : " ", type,
                                 written.empty() ? "" : "\n", written));
@@ -337,9 +338,15 @@ class Walk {
     }
   }
 
-  std::string Compare(std::string_view shown, const Answer& answer) {
+  std::string Compare(const Exchange& example, const Answer& answer) {
+    if (example.Answer.empty()) {
+      return "";
+    }
     std::string text;
-    const std::string difference = shown.empty() ? "" : Difference(MUST(json::Parse(shown)), answer.Json(), text);
+    const bool isText = example.AnswerType == "text";
+    const Value shown = isText ? Value(example.Answer) : MUST(json::Parse(example.Answer));
+    const Value actual = isText ? Value(std::string(text::TrimSpace(answer.Body))) : answer.Json();
+    const std::string difference = Difference(shown, actual, text);
     unforeseen = text.empty() ? unforeseen : text;
     return difference;
   }

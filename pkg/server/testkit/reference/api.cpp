@@ -284,7 +284,8 @@ class Builder {
     if (example.Status < 300) {
       response.Text = "Done";
     } else if (!example.Answer.empty()) {
-      const std::string message = MUST(json::Parse(example.Answer))["message"].String();
+      const std::string message =
+          example.AnswerType == "text" ? example.Answer : MUST(json::Parse(example.Answer))["message"].String();
       response.Text += response.Text.empty() ? message : text::Concat(" / ", message);
     }
     if (example.Status >= 400 && example.AnswerType.empty()) {
@@ -458,7 +459,7 @@ std::string API::Contradiction(std::string_view method, std::string_view target,
     return text::Format("the status %d", status);
   }
   const Result<Value> answer = json::Parse(body);
-  return answer && status < 400 ? Misfit(response->second.Body, *answer) : "";
+  return answer && status < 400 && response->second.IsJSON() ? Misfit(response->second.Body, *answer) : "";
 }
 
 }  // namespace lumeris::reference

@@ -15,7 +15,7 @@ struct Field;
 /// What a value may be.
 struct Schema {
   /// "text", "time", "integer", "number", "boolean", "object", "list", "map", "anything", or a name from `API::Types`.
-  /// Empty as long as nothing has told it.
+  /// Empty as long as nothing has told it. A whole answer that is "text" or "image" isn't JSON.
   std::string Type;
   std::string Text;
   bool MayBeNull = false;
@@ -39,6 +39,8 @@ struct Parameter {
 };
 
 struct Response {
+  bool IsJSON() const { return Body.Type != "text" && Body.Type != "image"; }
+
   std::string Text;
   Schema Body;  ///< Without a type where nothing is answered.
   std::string Example;

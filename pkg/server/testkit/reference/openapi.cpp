@@ -105,7 +105,7 @@ class Document {
     }
     if (!operation.Body.Type.empty()) {
       out.Key("requestBody").BeginObject().Key("required").Bool(true);
-      WriteContent(operation.Body, operation.Example);
+      WriteContent("application/json", operation.Body, operation.Example);
       out.EndObject();
     }
     out.Key("responses").BeginObject();
@@ -140,15 +140,22 @@ class Document {
   void WriteResponse(std::string_view status, const Response& response) {
     out.Key(status).BeginObject().Key("description").String(response.Text.empty() ? "Refused" : response.Text);
     if (!response.Body.Type.empty()) {
-      WriteContent(response.Body, response.Example);
+      const std::string_view type = response.IsJSON()               ? "application/json"
+                                    : response.Body.Type == "image" ? "image/*"
+                                                                    : "text/plain";
+      WriteContent(type, response.Body, response.Example);
     }
     out.EndObject();
   }
 
-  void WriteContent(const Schema& schema, std::string_view example) {
-    out.Key("content").BeginObject().Key("application/json").BeginObject().Key("schema");
+  void WriteContent(std::string_view type, const Schema& schema, std::string_view example) {
+    out.Key("content").BeginObject().Key(type).BeginObject().Key("schema");
     WriteSchema(schema);
-    WriteExample(example);
+    if (type == "text/plain" && !example.empty()) {
+      out.Key("example").String(example);
+    } else {
+      WriteExample(example);
+    }
     out.EndObject().EndObject();
   }
 
@@ -161,10 +168,9 @@ class Document {
 
   void WriteSchema(const Schema& schema) {
     static const std::map<std::string_view, std::pair<std::string_view, std::string_view>> plain = {
-        {"text", {"string", ""}},          {"time", {"string", "date-time"}},
-        {"integer", {"integer", "int64"}}, {"number", {"number", ""}},
-        {"boolean", {"boolean", ""}},      {"list", {"array", ""}},
-        {"object", {"object", ""}},        {"map", {"object", ""}}};
+        {"text", {"string", ""}},   {"time", {"string", "date-time"}}, {"integer", {"integer", "int64"}},
+        {"number", {"number", ""}}, {"boolean", {"boolean", ""}},      {"list", {"array", ""}},
+        {"object", {"object", ""}}, {"map", {"object", ""}},           {"image", {"string", "binary"}}};
     out.BeginObject();
     const auto found = plain.find(schema.Type);
     if (found != plain.end()) {
