@@ -281,6 +281,9 @@ class Builder {
   }
 
   void AddAnswer(Response& response, const Exchange& example) {
+    if (example.AnswerType == "text" || example.AnswerType == "image") {
+      response.MediaType = example.AnswerType == "text" ? "text/plain" : "image/*";
+    }
     if (example.Status < 300) {
       response.Text = "Done";
     } else if (!example.Answer.empty()) {
@@ -459,7 +462,8 @@ std::string API::Contradiction(std::string_view method, std::string_view target,
     return text::Format("the status %d", status);
   }
   const Result<Value> answer = json::Parse(body);
-  return answer && status < 400 && response->second.IsJSON() ? Misfit(response->second.Body, *answer) : "";
+  const bool isJSON = response->second.MediaType == "application/json";
+  return answer && status < 400 && isJSON ? Misfit(response->second.Body, *answer) : "";
 }
 
 }  // namespace lumeris::reference

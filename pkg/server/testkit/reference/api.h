@@ -15,7 +15,7 @@ struct Field;
 /// What a value may be.
 struct Schema {
   /// "text", "time", "integer", "number", "boolean", "object", "list", "map", "anything", or a name from `API::Types`.
-  /// Empty as long as nothing has told it. A whole answer that is "text" or "image" isn't JSON.
+  /// Empty as long as nothing has told it.
   std::string Type;
   std::string Text;
   bool MayBeNull = false;
@@ -39,11 +39,10 @@ struct Parameter {
 };
 
 struct Response {
-  bool IsJSON() const { return Body.Type != "text" && Body.Type != "image"; }
-
   std::string Text;
   Schema Body;  ///< Without a type where nothing is answered.
   std::string Example;
+  std::string_view MediaType = "application/json";
 };
 
 struct Operation {

@@ -140,10 +140,7 @@ class Document {
   void WriteResponse(std::string_view status, const Response& response) {
     out.Key(status).BeginObject().Key("description").String(response.Text.empty() ? "Refused" : response.Text);
     if (!response.Body.Type.empty()) {
-      const std::string_view type = response.IsJSON()               ? "application/json"
-                                    : response.Body.Type == "image" ? "image/*"
-                                                                    : "text/plain";
-      WriteContent(type, response.Body, response.Example);
+      WriteContent(response.MediaType, response.Body, response.Example);
     }
     out.EndObject();
   }
