@@ -167,7 +167,7 @@ void ExpectFieldsAreRead(Caller& caller, const Exchange& example, const Schema& 
 
 /// An answer as pages show it: in lines, and with "..." for what differs from server to server.
 std::string Written(const Answer& answer, std::string_view type) {
-  if (type == "text" || type == "image") {
+  if (type == "text" || type == "image" || answer.Body.empty()) {
     return type == "text" ? std::string(text::TrimSpace(answer.Body)) : "";
   }
   static const auto unforeseen = regex::Regex::MustCompile(
@@ -284,7 +284,8 @@ class Walk {
     ForEachExample([this](const Exchange& example) {
       const Operation* operation = API::Documented().Find(example.Method, example.Target);
       const bool isWritten = operation != nullptr && !operation->Page.empty();
-      if (isWritten && example.Status < 300 && !example.Body.empty() && seen.insert(operation).second) {
+      if (isWritten && example.Status < 300 && !example.Body.empty() && example.BodyType != "text" &&
+          seen.insert(operation).second) {
         ExpectFieldsAreRead(unwatched, example, API::Documented().Resolved(operation->Body));
       }
       bodyType = nullptr;

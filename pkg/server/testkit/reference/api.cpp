@@ -185,6 +185,16 @@ std::vector<Parameter> ParametersOf(const Section& section, const Route& route) 
   return parameters;
 }
 
+/// Whether an example shows what to send. The fields of a refused one may be wrong, but a text has none.
+bool ShowsBody(const Exchange& example) {
+  return !example.Body.empty() && (example.Status < 300 || example.BodyType == "text");
+}
+
+/// Of a body for which a page has this type. A text that is JSON has none.
+std::string_view MediaTypeOf(std::string_view type) {
+  return type == "text" ? "text/plain" : type == "image" ? "image/*" : "application/json";
+}
+
 /// Makes an API of the pages.
 class Builder {
  public:
@@ -218,7 +228,7 @@ class Builder {
       const bool isOfSection = std::ranges::any_of(
           section.Routes, [&](const Route& route) { return route.Match(example.Method, example.Target).has_value(); });
       if (isOfSection && example.Status != 0) {
-        if (!example.Body.empty() && example.Status < 300) {
+        if (ShowsBody(example)) {
           AddShown(body, example.BodyType, example.Body);
         }
         AddAnswer(responses[example.Status], example);
@@ -249,7 +259,7 @@ class Builder {
         errors::Fail("docs/api: there is no route %s %s", route.Method, route.Pattern);
       }
       const auto shown = std::ranges::find_if(section.Examples, [&](const Exchange& example) {
-        return !example.Body.empty() && example.Status / 100 == 2 && route.Match(example.Method, example.Target);
+        return ShowsBody(example) && route.Match(example.Method, example.Target);
       });
       api.Operations.push_back({.Route = {route.Method, row->Route.Pattern},
                                 .Page = page,
@@ -258,6 +268,7 @@ class Builder {
                                 .Text = std::string(text::TrimSpace(section.Text)),
                                 .Parameters = ParametersOf(section, route),
                                 .Body = body,
+                                .MediaType = MediaTypeOf(shown != section.Examples.end() ? shown->BodyType : ""),
                                 .Example = shown != section.Examples.end() ? shown->Body : "",
                                 .Responses = responses});
     }
@@ -281,8 +292,8 @@ class Builder {
   }
 
   void AddAnswer(Response& response, const Exchange& example) {
-    if (example.AnswerType == "text" || example.AnswerType == "image") {
-      response.MediaType = example.AnswerType == "text" ? "text/plain" : "image/*";
+    if (!example.AnswerType.empty()) {
+      response.MediaType = MediaTypeOf(example.AnswerType);
     }
     if (example.Status < 300) {
       response.Text = "Done";
@@ -304,7 +315,10 @@ class Builder {
   static void AddStatus(std::map<int, Response>& responses, const Remark& remark) {
     const int status = std::stoi(remark.Name);
     Response usual;
-    if (status >= 400) {
+    if (!remark.Type.empty()) {
+      usual.Body = SchemaOf(remark.Type);
+      usual.MediaType = MediaTypeOf(remark.Type);
+    } else if (status >= 400) {
       usual.Body = SchemaOf("Refusal");
     } else if (!responses.empty() && responses.begin()->first < 300) {
       usual.Body = responses.begin()->second.Body;

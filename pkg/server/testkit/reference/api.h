@@ -52,7 +52,8 @@ struct Operation {
   std::string Callers;
   std::string Text;
   std::vector<Parameter> Parameters;
-  Schema Body;  ///< Without a type where nothing is sent.
+  Schema Body;                                      ///< Without a type where nothing is sent.
+  std::string_view MediaType = "application/json";  ///< Of the body.
   std::string Example;
   std::map<int, Response> Responses;
 };

@@ -105,7 +105,7 @@ class Document {
     }
     if (!operation.Body.Type.empty()) {
       out.Key("requestBody").BeginObject().Key("required").Bool(true);
-      WriteContent("application/json", operation.Body, operation.Example);
+      WriteContent(operation.MediaType, operation.Body, operation.Example);
       out.EndObject();
     }
     out.Key("responses").BeginObject();
