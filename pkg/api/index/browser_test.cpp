@@ -83,14 +83,18 @@ TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
   EXPECT_THAT(visit.Text, HasSubstr("You are signed in as admin"));
   EXPECT_THAT(visit.Complaints, IsEmpty());
   ExpectIconsOfThePage(console);
-  const json::Value answer = browser->Evaluate(R"js((async () => {
+  const auto tryCall = [&](std::string_view operation) {
+    constexpr std::string_view script = R"js((async () => {
     const until = async (find) => { while (!find()) await new Promise((resume) => setTimeout(resume, 10)); return find(); };
-    const call = await until(() => document.getElementById("postFolders"));
+    const call = await until(() => document.getElementById("OPERATION"));
     call.open = true;
     (await until(() => call.querySelector("button"))).click();
     return (await until(() => call.querySelector("button + pre:not([hidden])"))).textContent;
-  })())js");
-  EXPECT_THAT(answer.String(), HasSubstr(R"("title": "Storage")"));
+  })())js";
+    return browser->Evaluate(text::ReplaceAll(script, "OPERATION", operation)).String();
+  };
+  EXPECT_THAT(tryCall("postFolders"), HasSubstr(R"("title": "Storage")"));
+  EXPECT_THAT(tryCall("postLivePushByStreamId"), testing::StartsWith("200 "));  // It takes plain text.
 }
 
 TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {

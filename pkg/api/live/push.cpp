@@ -14,6 +14,7 @@
 #include "pkg/services/live/managedstream/managedstream.h"
 #include "pkg/services/live/pipeline/pipeline.h"
 #include "pkg/web/binding.h"
+#include "pkg/web/input_observer.h"
 #include "plugin-sdk/live/channel.h"
 
 namespace lumeris::api {
@@ -31,7 +32,11 @@ std::string_view Excerpt(std::string_view body) {
 /// Looks at the address alone. Looking for a field in a form, too, would use up a body that is sent as one, as `curl
 /// -d` does.
 std::string FrameFormatOf(const models::ReqContext& c) {
-  const std::string format = text::AsciiLower(c.Req().URL.Query().Get("zq_live_frame_format"));
+  constexpr std::string_view name = "zq_live_frame_format";
+  if (const web::InputObserver* observer = c.Ctx().Value(web::InputObserverKey)) {
+    observer->Parameter(name);
+  }
+  const std::string format = text::AsciiLower(c.Req().URL.Query().Get(name));
   return format.empty() ? "labels_column" : format;
 }
 

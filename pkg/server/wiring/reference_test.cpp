@@ -12,12 +12,14 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/testkit/reference/api.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/web/input_observer.h"
 
 namespace lumeris::wiring {
 namespace {
 
 using json::Value;
+using pipeline::testkit::DataFolder;
 using reference::API;
 using reference::Exchange;
 using reference::Field;
@@ -32,7 +34,12 @@ using testkit::Console;
 
 /// With all routes that a page tells of.
 constexpr const char* Settings =
-    "[quota]\nenabled = true\n[users]\nallow_sign_up = true\n[feature_toggles]\nenable = publicDashboards\n";
+    "[quota]\nenabled = true\n[users]\nallow_sign_up = true\n[feature_toggles]\nenable = "
+    "publicDashboards,live-pipeline\n";
+
+std::string SettingsWith(const DataFolder& folder) {
+  return text::Concat(Settings, "[paths]\ndata = ", folder.Path());
+}
 
 bool AreTimes(const Value& left, const Value& right) {
   constexpr int64_t year2020 = 1'577'836'800;  // Or milliseconds of a later one.
@@ -208,9 +215,7 @@ constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
                                           "/api/alerts",
                                           "/api/comments",
                                           "/api/frontend",
-                                          "/api/live",
                                           "/api/login",
-                                          "/api/plugin",
                                           "/api/preferences",
                                           "/api/prometheus/:DatasourceUID",
                                           "/api/public",
@@ -259,7 +264,8 @@ std::string PermissionFor(const Operation& operation, Caller& nobody) {
 
 TEST(Reference, IsInTheDocumentForTools) {
   constexpr std::string_view path = "public/openapi3.json";
-  Console console(Settings);
+  const DataFolder folder;
+  Console console(SettingsWith(folder));
   MUST(console.Services().RoleRegistry->RegisterFixedRoles({}));
   Caller nobody = console.As(console.NewUser("nobody", ""));
   nobody.Watch = {};
@@ -387,7 +393,8 @@ class Walk {
   const records::Type* bodyType = nullptr;
   std::set<std::string> parameters;
 
-  Console console{Settings};
+  const DataFolder folder;
+  Console console{SettingsWith(folder)};
   Caller admin = SignedIn();
   Caller unwatched = admin;  ///< Whose answers nobody holds against docs/api.
 };
