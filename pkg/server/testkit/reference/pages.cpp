@@ -152,6 +152,7 @@ std::optional<std::map<std::string, std::string>> Route::Match(std::string_view 
   std::map<std::string, std::string> parameters;
   for (size_t i = 0; i < patterns.size(); ++i) {
     if (patterns[i] == "*") {
+      parameters.emplace("*", text::Join(std::span(segments).subspan(i), "/"));
       return parameters;
     }
     if (i >= segments.size() || (!patterns[i].starts_with(":") && patterns[i] != segments[i])) {
