@@ -41,6 +41,13 @@ std::string SettingsWith(const DataFolder& folder) {
   return text::Concat(Settings, "[paths]\ndata = ", folder.Path());
 }
 
+/// Goes by what the introduction of the page asks for: only one of the two kinds of alerting runs at a time.
+std::string SettingsFor(const Page& page, const DataFolder& folder) {
+  const bool isLegacy = page.Introduces("`enabled = false` under `[unified_alerting]`");
+  return text::Concat(isLegacy ? "force_migration = true\n[unified_alerting]\nenabled = false\n" : "",
+                      SettingsWith(folder));
+}
+
 bool AreTimes(const Value& left, const Value& right) {
   constexpr int64_t year2020 = 1'577'836'800;  // Or milliseconds of a later one.
   if (left.IsNumber() && right.IsNumber()) {
@@ -205,14 +212,10 @@ constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
                                           "/api/admin/encryption",
                                           "/api/admin/export",
                                           "/api/admin/ldap",
-                                          "/api/admin/pause-all-alerts",
                                           "/api/admin/settings/features",
                                           "/api/admin/usage-report-preview",
-                                          "/api/alert-notifications",
-                                          "/api/alert-notifiers",
                                           "/api/alertmanager/:DatasourceUID",
                                           "/api/alertmanager/zephrin/config",
-                                          "/api/alerts",
                                           "/api/comments",
                                           "/api/frontend",
                                           "/api/login",
@@ -394,7 +397,7 @@ class Walk {
   std::set<std::string> parameters;
 
   const DataFolder folder;
-  Console console{SettingsWith(folder)};
+  Console console{SettingsFor(page, folder)};
   Caller admin = SignedIn();
   Caller unwatched = admin;  ///< Whose answers nobody holds against docs/api.
 };

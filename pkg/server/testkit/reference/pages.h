@@ -48,6 +48,9 @@ struct Section {
 };
 
 struct Page {
+  /// Whether the page names a setting before all its calls.
+  bool Introduces(std::string_view setting) const { return Sections.front().Text.contains(setting); }
+
   std::string Path;
   std::vector<Section> Sections;  ///< The first one introduces the page and has no routes.
 };
