@@ -35,7 +35,7 @@ using testkit::Console;
 /// With all routes that a page tells of.
 constexpr const char* Settings =
     "[quota]\nenabled = true\n[users]\nallow_sign_up = true\n[feature_toggles]\nenable = "
-    "publicDashboards,live-pipeline\n";
+    "publicDashboards,live-pipeline,storage\n";
 
 std::string SettingsWith(const DataFolder& folder) {
   return text::Concat(Settings, "[paths]\ndata = ", folder.Path());
@@ -224,7 +224,6 @@ constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
                                           "/api/public",
                                           "/api/ruler/:DatasourceUID",
                                           "/api/search-v2",
-                                          "/api/storage",
                                           "/api/v1/eval",
                                           "/api/v1/ngalert",
                                           "/api/v1/rule/test/:DatasourceUID"};
