@@ -11,8 +11,10 @@
 #include "pkg/models/req_context.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/testkit/reference/api.h"
+#include "pkg/server/wiring/search.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/live/pipeline/testkit/data_folder.h"
+#include "pkg/services/searchV2/search.h"
 #include "pkg/web/input_observer.h"
 
 namespace lumeris::wiring {
@@ -35,7 +37,7 @@ using testkit::Console;
 /// With all routes that a page tells of.
 constexpr const char* Settings =
     "[quota]\nenabled = true\n[users]\nallow_sign_up = true\n[feature_toggles]\nenable = "
-    "publicDashboards,live-pipeline,storage\n";
+    "publicDashboards,live-pipeline,storage,panelTitleSearch,dashboardComments,annotationComments\n";
 
 std::string SettingsWith(const DataFolder& folder) {
   return text::Concat(Settings, "[paths]\ndata = ", folder.Path());
@@ -216,14 +218,11 @@ constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
                                           "/api/admin/usage-report-preview",
                                           "/api/alertmanager/:DatasourceUID",
                                           "/api/alertmanager/zephrin/config",
-                                          "/api/comments",
                                           "/api/frontend",
                                           "/api/login",
                                           "/api/preferences",
                                           "/api/prometheus/:DatasourceUID",
-                                          "/api/public",
                                           "/api/ruler/:DatasourceUID",
-                                          "/api/search-v2",
                                           "/api/v1/eval",
                                           "/api/v1/ngalert",
                                           "/api/v1/rule/test/:DatasourceUID"};
@@ -285,7 +284,11 @@ TEST(Reference, IsInTheDocumentForTools) {
 /// A new server, on which the examples of a page are carried out one after the other.
 class Walk {
  public:
-  explicit Walk(const Page& page) : page(page) { unwatched.Watch = {}; }
+  explicit Walk(const Page& page) : page(page) {
+    unwatched.Watch = {};
+    // Waits for the index, without which the search finds nothing.
+    console.Services().Search->Service->DoDashboardQuery({}, backend::User{.Login = console.Admin().Login}, 1, {});
+  }
 
   /// Holds the page against what the server answers, and against what its handlers take from their requests.
   void Check() {
