@@ -341,6 +341,9 @@ class Walk {
   void ForEachExample(const std::function<void(const Exchange& example)>& visit) {
     for (const Section& section : page.Sections) {
       for (Exchange example : section.Examples) {
+        if (!example.IsCarriedOut()) {
+          continue;
+        }
         // In a request, "..." is the text that it stood for in an answer.
         example.Target = text::ReplaceAll(example.Target, "...", unforeseen);
         example.Body = text::ReplaceAll(example.Body, "...", unforeseen);

@@ -163,7 +163,7 @@ std::vector<Parameter> ParametersOf(const Section& section, const Route& route) 
   std::map<std::string, std::string, std::less<>> shown;
   for (const Exchange& example : section.Examples) {
     const auto parameters = route.Match(example.Method, example.Target);
-    if (parameters && shown.empty() && !example.Target.contains("...")) {
+    if (parameters && shown.empty() && example.IsCarriedOut() && !example.Target.contains("...")) {
       shown.insert(parameters->begin(), parameters->end());
     }
   }

@@ -20,6 +20,9 @@ struct Route {
 
 /// A request of an example, and its answer.
 struct Exchange {
+  /// False if the target is a route's pattern, "/api/folders/:uid". Then nobody sends it, and it only shows its types.
+  bool IsCarriedOut() const { return !Target.contains("/:"); }
+
   std::string Method;
   std::string Target;
   std::string BodyType;  ///< The name of what is sent, or empty.
