@@ -216,16 +216,9 @@ constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
                                           "/api/admin/ldap",
                                           "/api/admin/settings/features",
                                           "/api/admin/usage-report-preview",
-                                          "/api/alertmanager/:DatasourceUID",
-                                          "/api/alertmanager/zephrin/config",
                                           "/api/frontend",
                                           "/api/login",
-                                          "/api/preferences",
-                                          "/api/prometheus/:DatasourceUID",
-                                          "/api/ruler/:DatasourceUID",
-                                          "/api/v1/eval",
-                                          "/api/v1/ngalert",
-                                          "/api/v1/rule/test/:DatasourceUID"};
+                                          "/api/preferences"};
 
 TEST(Reference, TellsOfEveryRoute) {
   std::set<std::string_view> written(std::begin(Unwritten), std::end(Unwritten));

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <thread>
@@ -7,6 +8,7 @@
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/reference/api.h"
 #include "pkg/server/testkit/stop.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/role_registry.h"
@@ -145,6 +147,24 @@ TEST_F(ExternalAlertingTest, RequestsAndAnswersAreHandedOn) {
         << each.Request;
     EXPECT_EQ(asked, each.Asked);
     EXPECT_EQ(askedBody, each.AskedBody) << each.Request;
+  }
+}
+
+/// The test that runs the examples of docs/api leaves these out.
+TEST_F(ExternalAlertingTest, RequestsMayLookAsInTheirExamples) {
+  body = R"({"status":"success","data":{"resultType":"vector","result":[]}})";
+  const std::vector<reference::Page>& pages = reference::API::Documented().Pages;
+  const auto page = std::ranges::find(pages, "docs/api/external-alerting.md", &reference::Page::Path);
+  ASSERT_NE(page, pages.end());
+  for (const reference::Section& section : page->Sections) {
+    for (const reference::Exchange& example : section.Examples) {
+      if (!example.IsCarriedOut() && !example.Body.empty()) {
+        const std::string_view uid = example.Target.starts_with("/api/alertmanager") ? "am" : "prom";
+        EXPECT_THAT(admin.Do(example.Method, text::ReplaceAll(example.Target, ":DatasourceUID", uid), example.Body),
+                    Answered(example.Status))
+            << section.Title;
+      }
+    }
   }
 }
 
