@@ -69,7 +69,8 @@ void AddText(std::string& text, std::string_view line) {
     text += text.empty() || text.ends_with("\n") ? "" : "\n\n";
   } else {
     text += text.empty() || text.ends_with("\n") ? "" : " ";
-    text += WithoutLinks(line);
+    text += line;
+    text = WithoutLinks(text);  // A link may begin on the line before.
   }
 }
 
