@@ -8,12 +8,12 @@ linelog::Report EventsToStandardError() {
   return [](linelog::Level level, std::string_view text) { events.Write(level, text); };
 }
 
-void RunInForeground(const Service& service) {
+Result<> RunInForeground(const Service& service) {
   const linelog::Report events = EventsToStandardError();
-  if (service.Start(events)) {
-    service.Wait();
-    service.Stop(events);
-  }
+  TRY(service.Start(events));
+  service.Wait();
+  service.Stop(events);
+  return {};
 }
 
 }  // namespace lumeris::servicemanager

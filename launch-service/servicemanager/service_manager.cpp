@@ -21,8 +21,8 @@ Result<Status> QueryStatus(const Service&) {
   return ErrNoManager;
 }
 
-void Run(const Service& service) {
-  RunInForeground(service);
+Result<> Run(const Service& service) {
+  return RunInForeground(service);
 }
 
 }  // namespace lumeris::servicemanager

@@ -37,6 +37,7 @@ Result<> Control(const Service& service, Verb verb);
 Result<Status> QueryStatus(const Service& service);
 
 /// Runs the service until the manager stops it or, when somebody else has started the process, until it ends by itself.
-void Run(const Service& service);
+/// On Linux it fails when the service can't start, on Windows never.
+Result<> Run(const Service& service);
 
 }  // namespace lumeris::servicemanager

@@ -191,13 +191,14 @@ Result<Status> QueryStatus(const Service& service) {
                                                     : Status::Unknown;
 }
 
-void Run(const Service& service) {
+Result<> Run(const Service& service) {
   running.Program = &service;
   std::wstring name = os::ToWide(service.Name);
   const SERVICE_TABLE_ENTRYW table[] = {{name.data(), ServiceMain}, {}};
   if (StartServiceCtrlDispatcherW(table) == 0) {
-    RunInForeground(service);
+    RunInForeground(service).Ignore();
   }
+  return {};
 }
 
 }  // namespace lumeris::servicemanager

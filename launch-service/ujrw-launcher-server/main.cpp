@@ -156,8 +156,7 @@ int Main(std::span<char*> arguments) {
   if (arguments.size() > 1) {
     return ControlService(service, arguments[1], *events);
   }
-  servicemanager::Run(service);
-  return EXIT_SUCCESS;
+  return servicemanager::Run(service) ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
 }  // namespace

@@ -138,7 +138,9 @@ TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
   launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
   for (const auto& [file, content, output, log] : cases) {
     launcher.WriteProperties(file, content);
-    EXPECT_THAT(Run().Output, EndsWith(output));
+    const testkit::Outcome outcome = Run();
+    EXPECT_EQ(outcome.Status, 1) << output;
+    EXPECT_THAT(outcome.Output, EndsWith(output));
     EXPECT_THAT(launcher.Log(), EndsWith(log));
   }
   launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
