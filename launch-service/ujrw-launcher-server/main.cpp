@@ -35,6 +35,18 @@ void ReportUnexpected(const linelog::Report& events, const Error& error) {
   events(Level::Error, text::Format("Unexpected error occurred: %v", error));
 }
 
+/// Lines that the log file refuses go to standard error.
+class LogSink final : public io::Writer {
+ public:
+  explicit LogSink(std::string path) : file(std::move(path)) {}
+
+  Result<> Write(std::string_view line) override { return file.Write(line) ? Result<>() : standardError.Write(line); }
+
+ private:
+  logfile::RotatingFile file;
+  linelog::StreamSink standardError{stderr};
+};
+
 /// What the process does as a service.
 class UjrwService {
  public:
@@ -92,7 +104,7 @@ class UjrwService {
     return {};
   }
 
-  std::optional<logfile::RotatingFile> logFile;
+  std::optional<LogSink> logFile;
   std::optional<linelog::OneLineSink> lines;
   std::optional<linelog::LineWriter> log;
   std::optional<linelog::ReportLogger> baseLog;

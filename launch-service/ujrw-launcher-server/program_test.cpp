@@ -157,7 +157,13 @@ TEST_F(LauncherTest, EndsWhenItCannotListen) {
   const testkit::Outcome outcome = Run();
   EXPECT_EQ(outcome.Status, 1);
   EXPECT_THAT(outcome.Output, EndsWith("[INFO]  Server started\n"));
-  EXPECT_THAT(launcher.Log(), AllOf(HasSubstr(" Failed to serve: listen tcp "), EndsWith("address already in use\n")));
+  const auto tellsWhy = AllOf(HasSubstr(" Failed to serve: listen tcp "), EndsWith("address already in use\n"));
+  EXPECT_THAT(launcher.Log(), tellsWhy);
+
+  // A file in place of the folder refuses the log, also to root.
+  MUST(os::Rename(launcher.Home / "log", launcher.Home / "log.away"));
+  launcher.Home.Write("log", "");
+  EXPECT_THAT(Run().Output, tellsWhy);
 }
 
 TEST_F(LauncherTest, HasNoVerbsOnLinux) {
