@@ -27,6 +27,14 @@ Result<int> RunToEnd(const Tool& tool, const std::vector<std::string>& command) 
   return status;
 }
 
+/// Fails like `ExecCommand`, but with "exit status 1" alone: scripts read the messages in which that stands.
+Result<> RunSuccessfully(const Tool& tool, const std::vector<std::string>& command) {
+  if (const int status = TRY(RunToEnd(tool, command)); status != 0) {
+    return errors::Format("exit status %d", status);
+  }
+  return {};
+}
+
 Result<> RestartUnit(const Tool& tool, std::string_view message, const std::string& unit) {
   tool.Log.Stdout("%s ...", message);
   TRY(ExecCommand(tool, {"systemctl", "restart", unit}));
@@ -37,9 +45,7 @@ Result<> RestartUnit(const Tool& tool, std::string_view message, const std::stri
 }  // namespace
 
 Result<> ExecCommand(const Tool& tool, const std::vector<std::string>& command) {
-  if (const int status = TRY(RunToEnd(tool, command)); status != 0) {
-    return errors::Format("exit status %d", status);
-  }
+  TRY_OR(RunSuccessfully(tool, command), errors::Format("%s: %w", text::Join(command, " "), error));
   return {};
 }
 
@@ -81,7 +87,7 @@ Result<> ServiceController::Stop() const {
 
 Result<> ServiceController::Make(const Change& change) const {
   tool.Log.Stdout("%s %s ...", change.Beginning, serviceNameForLog);
-  if (Result<> made = ExecCommand(tool, {"systemctl", change.Verb, serviceUnit}); !made) {
+  if (Result<> made = RunSuccessfully(tool, {"systemctl", change.Verb, serviceUnit}); !made) {
     tool.Log.Stdout("%s %s. error : %s.", change.Failure, serviceNameForLog, made.Err());
     return made;
   }
@@ -103,7 +109,7 @@ Result<> RestartVestrane(const Tool& tool) {
 }
 
 void RestoreconIgnoreError(const Tool& tool, const std::string& filePath) {
-  if (const Result<> restored = ExecCommand(tool, {"/usr/sbin/restorecon", "-v", filePath}); !restored) {
+  if (const Result<> restored = RunSuccessfully(tool, {"/usr/sbin/restorecon", "-v", filePath}); !restored) {
     tool.Log.PutErrLog("fail to execute restorecon : %s", restored.Err());
   }
 }

@@ -11,7 +11,8 @@
 namespace lumeris::command {
 
 /// Runs a program to its end, without a shell and without input. The command line and what it writes go into the log.
-/// Fails unless it ends with status 0; what it has started lives on.
+/// Fails unless it ends with status 0, as in "systemctl restart vtrportal.service: exit status 1". What it has started
+/// lives on.
 Result<> ExecCommand(const Tool& tool, const std::vector<std::string>& command);
 
 /// Like `ExecCommand`, but returns the exit status; -1 when it did not start, or was ended by a signal.

@@ -37,8 +37,8 @@ TEST_F(Execution, LogsWhatAProgramWritesAndSparesWhatItStarts) {
   EXPECT_THAT(Log(), HasSubstr("[ERROR] err\n\n"));
   EXPECT_OK(ExecCommand(tool, {"sh", "-c", "kill \"$(cat \"$0\")\"", folder / "id"}));
 
-  EXPECT_FAILS(ExecCommand(tool, {"sh", "-c", "exit 3"}), "exit status 3");
-  EXPECT_FAILS(ExecCommand(tool, {"sh", "-c", "kill $$"}), "ended by signal 15");
+  EXPECT_FAILS(ExecCommand(tool, {"sh", "-c", "exit 3"}), "sh -c exit 3: exit status 3");
+  EXPECT_FAILS(ExecCommand(tool, {"sh", "-c", "kill $$"}), "sh -c kill $$: ended by signal 15");
   EXPECT_FAILS(ExecCommand(tool, {"no-such-program"}), os::ErrNotExist);
   EXPECT_EQ(ExecCommandGetExitCode(tool, {"sh", "-c", "exit 3"}), 3);
   EXPECT_EQ(ExecCommandGetExitCode(tool, {"sh", "-c", "kill $$"}), -1);

@@ -84,7 +84,10 @@ TEST_F(HostNameTool, WorksWithoutASignOnServer) {
   product.Answer("systemctl restart ardentix-lumeris.target", 1);
   const testkit::Outcome outcome = product.Run("hostmerle", {"new.example"});
   EXPECT_EQ(outcome.Status, 255);
-  EXPECT_TRUE(outcome.Output.ends_with("TZRM61008-I Restarting Ardentix lumeris ...\nexit status 1\n\n"));
+  EXPECT_TRUE(
+      outcome.Output.ends_with("TZRM61008-I Restarting Ardentix lumeris ...\n"
+                               "systemctl restart ardentix-lumeris.target: exit status 1\n\n"))
+      << outcome.Output;
   EXPECT_EQ(product.AttributesOf("~/system/.vtr_customize"), "ardentix:ardentix 644");
   EXPECT_EQ(product.Read("~/system/.vtr_customize"), "VTR_URI=https://vtr.example\n");
 

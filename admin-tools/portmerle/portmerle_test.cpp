@@ -29,7 +29,9 @@ TEST_F(PortTool, ChangesAllThatKnowsThePort) {
   product.Answer(connect, 3);
   testkit::Outcome outcome = product.Run("portmerle", {port});
   EXPECT_EQ(outcome.Status, 255);
-  EXPECT_TRUE(outcome.Output.ends_with("TZRM61014-I Update completed\nexit status 3\n\n")) << outcome.Output;
+  EXPECT_TRUE(outcome.Output.ends_with(
+      text::Format("TZRM61014-I Update completed\n/opt/quorvex/Vestrane/utility/bin/%s: exit status 3\n\n", connect)))
+      << outcome.Output;
   EXPECT_EQ(product.Read("~/system/.vtr_customize"), text::Format("VTR_URI=%s\n", product.Server.URL()));
   product.Write("answers", "");
   product.TakeCommands();
