@@ -34,8 +34,9 @@ void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer,
   LogHttp(log, status, request);
 }
 
-void AbortIfGone(const Context& request) {
+void AbortIfGone(const linelog::LineWriter& log, const Context& request, std::string_view failure) {
   if (request.IsDone()) {
+    log.Print(linelog::Level::Info, "The client left: %s", failure);
     http::Abort();
   }
 }

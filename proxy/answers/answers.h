@@ -16,8 +16,9 @@ void LogHttp(const linelog::LineWriter& log, int status, const http::Request& re
 void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer, const http::Request& request,
                    int status, const Error& error);
 
-/// Comes before a failure of a request's work is told. When the browser has left, that says nothing about its session
-/// or the other servers: the request ends without an answer or a line in the log.
-void AbortIfGone(const Context& request);
+/// Comes before a failure of a request's work is told. When the browser has left, that says nothing about its session,
+/// and often nothing about the other servers: the request ends without an answer, and the failure is logged at info
+/// level. That is all that the log has of a server that hangs until the gateway gives up.
+void AbortIfGone(const linelog::LineWriter& log, const Context& request, std::string_view failure);
 
 }  // namespace lumeris::answers

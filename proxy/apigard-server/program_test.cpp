@@ -223,10 +223,14 @@ TEST_F(SignedInTest, ABrowserThatLeavesIsNoFailure) {
     MUST(suite.SilentCalls[asked].Began.Wait({}));
     browser.Conn().Close();
     MUST(suite.SilentCalls[asked].Ended.Wait({}));
+    proxy.Service.Process.AwaitOutput("[INFO]  The client left: ");
+    proxy.Service.Process.AwaitOutput(
+        text::Format(R"(GET "https://localhost:%s%s": context canceled)", suite.Port(), asked));
   }
   proxy.Open("/none");
-  EXPECT_THAT(proxy.Service.Process.AwaitOutput("GET /none\n"),
-              testing::Not(testing::AnyOf(HasSubstr("cancel"), HasSubstr("silent"))));
+  EXPECT_THAT(text::Split(proxy.Service.Process.AwaitOutput("GET /none\n"), "\n"),
+              testing::Not(testing::Contains(
+                  AllOf(HasSubstr("[ERROR]"), testing::AnyOf(HasSubstr("cancel"), HasSubstr("silent"))))));
 }
 
 TEST(ProxyProgram, LetsGoOfASilentSignOnServerWhenTheBrowserLeaves) {

@@ -1,5 +1,6 @@
 #include "proxy/forwarding/router.h"
 
+#include "base/http/client.h"
 #include "base/http/proxy/reverse_proxy.h"
 #include "proxy/answers/answers.h"
 #include "proxy/answers/defined_error.h"
@@ -45,7 +46,8 @@ void Forward(http::ResponseWriter& writer, const http::Request& request, const u
       },
       .ErrorHandler =
           [&](http::ResponseWriter& writer, const http::Request& outgoing, const Error& error) {
-            answers::AbortIfGone(request.Context);
+            answers::AbortIfGone(log, request.Context,
+                                 http::RequestError{outgoing.Method, outgoing.URL.Redacted(), error}.Text());
             answers::ErrorResponse(log, writer, outgoing, http::StatusInternalServerError, error);
           },
       .ErrorLog = [](std::string_view) {},
@@ -79,7 +81,7 @@ restserver::Router NewRouter(oidc::SignIn& signIn, const resolver::Resolver& res
     const Result<resolver::APIAccessInfo> access =
         resolver.ResolveAPI(request.Context, variables[0], variables[1], *accessToken);
     if (!access) {
-      answers::AbortIfGone(request.Context);
+      answers::AbortIfGone(log, request.Context, access.Err().Text());
       log.Write(linelog::Level::Error, access.Err().Text());
       return answers::ErrorResponse(log, writer, request, StatusOf(access.Err()), access.Err());
     }

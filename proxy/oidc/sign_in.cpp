@@ -73,8 +73,9 @@ std::optional<std::string> SignIn::Authenticate(http::ResponseWriter& writer, co
     }
     const Result<EntryPtr> renewed = Renew(request.Context, entry);
     if (!renewed) {
-      answers::AbortIfGone(request.Context);
-      log.Print(Level::Error, "Failed to refresh access token: %s", renewed.Err());
+      const std::string failure = text::Format("Failed to refresh access token: %s", renewed.Err());
+      answers::AbortIfGone(log, request.Context, failure);
+      log.Write(Level::Error, failure);
       RedirectLoginUrl(writer, request);
       return std::nullopt;
     }
@@ -124,8 +125,9 @@ Result<> SignIn::Callback(http::ResponseWriter& writer, const http::Request& req
   }
   Result<oauth2::Token> token = ClientFor(entry->RedirectURL).Exchange(request.Context, client, query.Get("code"));
   if (!token) {
-    answers::AbortIfGone(request.Context);
-    log.Print(Level::Error, "Exchange function failed: %s", token.Err());
+    const std::string failure = text::Format("Exchange function failed: %s", token.Err());
+    answers::AbortIfGone(log, request.Context, failure);
+    log.Write(Level::Error, failure);
     return answers::Get(ErrorID::AccessTokenFetchError, {token.Err()});
   }
   EntryPtr signedIn = std::make_shared<const LumerisEntry>(entry->Session, entry->RedirectURL, *std::move(token));
@@ -161,8 +163,9 @@ oauth2::Client SignIn::ClientFor(std::string redirectURL) const {
 
 Result<> SignIn::VerifyAccessToken(const Context& ctx, const LumerisEntry& entry) const {
   const auto failWith = [&](ErrorID id, std::string_view line, std::string_view reason) {
-    answers::AbortIfGone(ctx);
-    log.Write(Level::Error, text::Concat(line, reason));
+    const std::string failure = text::Concat(line, reason);
+    answers::AbortIfGone(log, ctx, failure);
+    log.Write(Level::Error, failure);
     return answers::Get(id, {reason});
   };
   const Provider provider =

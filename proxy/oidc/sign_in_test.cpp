@@ -239,6 +239,8 @@ TEST(SignIn, ARenewalOutlivesTheBrowsersRequest) {
   MUST(provider.RenewalHasBegun.Wait(Context().WithTimeout(1min)));
   leaving.Cancel();
   MUST(requests.Wait());
+  EXPECT_THAT(ann.written.Text,
+              HasSubstr("[INFO]  The client left: Failed to refresh access token: context canceled\n"));
   provider.RenewalMayEnd.Set();
   EXPECT_EQ(ann.Open(), "second");
   EXPECT_EQ(provider.Renewals, 1);
@@ -263,6 +265,9 @@ TEST(SignIn, ABrowserThatLeavesEarlySpoilsNothingAndIsNoFailure) {
   leaving.Cancel();
   MUST(requests.Wait());
   EXPECT_THAT(ann.written.Text, testing::Not(HasSubstr("[ERROR]")));
+  for (const std::string_view failure : {"Exchange function failed: ", "Verify function failed: "}) {
+    EXPECT_THAT(ann.written.Text, HasSubstr(text::Concat("[INFO]  The client left: ", failure)));
+  }
 
   provider.HoldsKeysBack = false;
   provider.RenewalMayEnd.Set();
