@@ -209,7 +209,7 @@ class ScriptedProvider {
       ++Renewals;
       RenewalHasBegun.Set();
       RenewalMayEnd.Wait(request.Context).Ignore();
-      return R"({"access_token":"second","expires_in":3600})";
+      return text::Format(R"({"access_token":"second","expires_in":3600,"id_token":"%s"})", issuer.Sign(claims));
     }
     return text::Format(R"({"access_token":"first","refresh_token":"r","expires_in":60,"id_token":"%s"})",
                         issuer.Sign(claims));
@@ -226,7 +226,8 @@ class ScriptedProvider {
 TEST(SignIn, ARenewalOutlivesTheBrowsersRequest) {
   ScriptedProvider provider;
   Visitor ann(provider.GetSettings());
-  ASSERT_THAT(ann.ComeBack(provider.Grant(ann.Begin(), ann.clock.Now() + 1min)), StartsWith("307 "));
+  const url::Values sent = ann.Begin();
+  ASSERT_THAT(ann.ComeBack(provider.Grant(sent, ann.clock.Now() + 1min)), StartsWith("307 "));
   EXPECT_EQ(ann.Open(), "first");
 
   ann.clock.Advance(1min);
@@ -241,6 +242,7 @@ TEST(SignIn, ARenewalOutlivesTheBrowsersRequest) {
   MUST(requests.Wait());
   EXPECT_THAT(ann.written.Text,
               HasSubstr("[INFO]  The client left: Failed to refresh access token: context canceled\n"));
+  provider.Grant(sent, ann.clock.Now() + 1min);  // The new identity token counts if the renewal ends before `Open`.
   provider.RenewalMayEnd.Set();
   EXPECT_EQ(ann.Open(), "second");
   EXPECT_EQ(provider.Renewals, 1);
