@@ -1,5 +1,7 @@
 #include "launch-service/servicemanager/service_manager.h"
 
+#include <csignal>
+
 #include "launch-service/servicemanager/foreground.h"
 
 namespace lumeris::servicemanager {
@@ -22,6 +24,7 @@ Result<Status> QueryStatus(const Service&) {
 }
 
 Result<> Run(const Service& service) {
+  std::signal(SIGPIPE, SIG_IGN);  // The service goes on when nobody reads its standard error any more.
   return RunInForeground(service);
 }
 

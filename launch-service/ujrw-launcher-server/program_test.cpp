@@ -166,6 +166,13 @@ TEST_F(LauncherTest, EndsWhenItCannotListen) {
   EXPECT_THAT(Run().Output, tellsWhy);
 }
 
+TEST_F(LauncherTest, GoesOnWhenNobodyReadsItsEvents) {
+  launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
+  constexpr auto WithoutReader = R"(mkfifo pipe && exec 3<>pipe 4>pipe 3<&- && exec "$0" 2>&4)";
+  testkit::Run({.Arguments = {"sh", "-c", WithoutReader, launcher.Program}, .Directory = launcher.Home.Path()});
+  EXPECT_THAT(launcher.Log(), EndsWith("[FATAL] loading inventory manager port failed\n"));
+}
+
 TEST_F(LauncherTest, HasNoVerbsOnLinux) {
   const std::pair<std::string, std::string> cases[] = {{"install", "this system has no service manager"},
                                                        {"Start", "Unknown action Start"}};
