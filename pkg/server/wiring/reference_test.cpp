@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/json/json.h"
+#include "base/ldapclient/testkit/slapd.h"
 #include "base/os/file.h"
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
@@ -13,6 +14,7 @@
 #include "pkg/server/testkit/reference/api.h"
 #include "pkg/server/wiring/search.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/services/searchV2/search.h"
 #include "pkg/web/input_observer.h"
@@ -37,17 +39,29 @@ using testkit::Console;
 /// With all routes that a page tells of.
 constexpr const char* Settings =
     "[quota]\nenabled = true\n[users]\nallow_sign_up = true\n[feature_toggles]\nenable = "
-    "publicDashboards,live-pipeline,storage,panelTitleSearch,dashboardComments,annotationComments\n";
+    "publicDashboards,live-pipeline,storage,panelTitleSearch,dashboardComments,annotationComments,"
+    "dashboardPreviewsAdmin,export,showFeatureFlagsInUI\n";
+
+/// The last three toggles count only with this, and then refusals say more.
+constexpr std::string_view InDevelopment = "app_mode = development\n[feature_toggles]\ndashboardPreviews = true\n";
+
+/// What pages ask for in their introductions, and the settings for it.
+constexpr std::pair<std::string_view, std::string_view> Requests[] = {
+    {"`app_mode = development`", InDevelopment},
+    {"`[auth.ldap]`", ldap::testkit::Enabled},
+    // Only one of the two kinds of alerting runs at a time.
+    {"`enabled = false` under `[unified_alerting]`", "force_migration = true\n[unified_alerting]\nenabled = false\n"}};
 
 std::string SettingsWith(const DataFolder& folder) {
-  return text::Concat(Settings, "[paths]\ndata = ", folder.Path());
+  return text::Concat(Settings, "[paths]\ndata = ", folder.Path(), "\n");
 }
 
-/// Goes by what the introduction of the page asks for: only one of the two kinds of alerting runs at a time.
 std::string SettingsFor(const Page& page, const DataFolder& folder) {
-  const bool isLegacy = page.Introduces("`enabled = false` under `[unified_alerting]`");
-  return text::Concat(isLegacy ? "force_migration = true\n[unified_alerting]\nenabled = false\n" : "",
-                      SettingsWith(folder));
+  std::string settings;
+  for (const auto& [request, answer] : Requests) {
+    settings += page.Introduces(request) ? answer : "";
+  }
+  return settings + SettingsWith(folder);
 }
 
 bool AreTimes(const Value& left, const Value& right) {
@@ -209,35 +223,14 @@ std::string Written(const Answer& answer, std::string_view type) {
   return lines;
 }
 
-/// What has no page yet.
-constexpr std::string_view Unwritten[] = {"/api/admin/crawler",
-                                          "/api/admin/encryption",
-                                          "/api/admin/export",
-                                          "/api/admin/ldap",
-                                          "/api/admin/settings/features",
-                                          "/api/admin/usage-report-preview",
-                                          "/api/frontend",
-                                          "/api/login",
-                                          "/api/preferences"};
-
 TEST(Reference, TellsOfEveryRoute) {
-  std::set<std::string_view> written(std::begin(Unwritten), std::end(Unwritten));
   std::vector<std::string> untold;
   for (const Operation& operation : API::Documented().Operations) {
-    const std::string& pattern = operation.Route.Pattern;
-    const auto area =
-        std::ranges::find_if(Unwritten, [&](std::string_view start) { return pattern.starts_with(start); });
-    if (!operation.Page.empty()) {
-      continue;
-    }
-    if (area != std::end(Unwritten)) {
-      written.erase(*area);
-    } else {
-      untold.push_back(text::Concat(operation.Route.Method, " ", pattern));
+    if (operation.Page.empty()) {
+      untold.push_back(text::Concat(operation.Route.Method, " ", operation.Route.Pattern));
     }
   }
   EXPECT_THAT(untold, IsEmpty()) << "have no section in docs/api";
-  EXPECT_THAT(written, IsEmpty()) << "have pages now, and no place among the unwritten";
 }
 
 /// Says which permission a route asks for, if any, as the server tells somebody who has none.
@@ -259,7 +252,7 @@ std::string PermissionFor(const Operation& operation, Caller& nobody) {
 TEST(Reference, IsInTheDocumentForTools) {
   constexpr std::string_view path = "public/openapi3.json";
   const DataFolder folder;
-  Console console(SettingsWith(folder));
+  Console console(text::Concat(InDevelopment, SettingsWith(folder)));
   MUST(console.Services().RoleRegistry->RegisterFixedRoles({}));
   Caller nobody = console.As(console.NewUser("nobody", ""));
   nobody.Watch = {};
@@ -279,6 +272,11 @@ class Walk {
  public:
   explicit Walk(const Page& page) : page(page) {
     unwatched.Watch = {};
+    if (page.Introduces("[auth.ldap]")) {
+      directory.emplace();
+      console.Folder.Write("ldap.toml",
+                           text::Concat(ldap::testkit::TableFor(directory->Port), ldap::testkit::Mappings));
+    }
     // Waits for the index, without which the search finds nothing.
     console.Services().Search->Service->DoDashboardQuery({}, backend::User{.Login = console.Admin().Login}, 1, {});
   }
@@ -395,6 +393,7 @@ class Walk {
   std::set<std::string> parameters;
 
   const DataFolder folder;
+  std::optional<ldapclient::testkit::Slapd> directory;
   Console console{SettingsFor(page, folder)};
   Caller admin = SignedIn();
   Caller unwatched = admin;  ///< Whose answers nobody holds against docs/api.
