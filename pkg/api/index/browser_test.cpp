@@ -95,6 +95,12 @@ TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
   };
   EXPECT_THAT(tryCall("postFolders"), HasSubstr(R"("title": "Storage")"));
   EXPECT_THAT(tryCall("postLivePushByStreamId"), testing::StartsWith("200 "));  // It takes plain text.
+  const json::Value typedBefore = browser->Evaluate(R"js((async () => {
+    document.getElementById("find").value = "POST /api/playlists";
+    await showAll();
+    return [...document.querySelectorAll("details:not([hidden])")].map(({ id }) => id).join();
+  })())js");
+  EXPECT_EQ(typedBefore.String(), "postPlaylists");
 }
 
 TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {
