@@ -192,7 +192,16 @@ bool ShowsBody(const Exchange& example) {
 
 /// Of a body for which a page has this type. A text that is JSON has none.
 std::string_view MediaTypeOf(std::string_view type) {
-  return type == "text" ? "text/plain" : type == "image" ? "image/*" : "application/json";
+  return type == "text" ? "text/plain" : type == "image" ? "image/*" : type == "anything" ? "*/*" : "application/json";
+}
+
+/// What a refusal says to people: few have it in "error".
+std::string ReasonIn(const Exchange& example) {
+  if (example.AnswerType == "text") {
+    return example.Answer;
+  }
+  const Value refusal = MUST(json::Parse(example.Answer));
+  return std::string(refusal["message"].AsString().value_or(refusal["error"].AsString().value_or("")));
 }
 
 /// Makes an API of the pages.
@@ -298,9 +307,8 @@ class Builder {
     if (example.Status < 300) {
       response.Text = "Done";
     } else if (!example.Answer.empty()) {
-      const std::string message =
-          example.AnswerType == "text" ? example.Answer : MUST(json::Parse(example.Answer))["message"].String();
-      response.Text += response.Text.empty() ? message : text::Concat(" / ", message);
+      const std::string reason = ReasonIn(example);
+      response.Text += response.Text.empty() ? reason : text::Concat(" / ", reason);
     }
     if (example.Status >= 400 && example.AnswerType.empty()) {
       response.Body = SchemaOf("Refusal");
@@ -320,7 +328,7 @@ class Builder {
       usual.MediaType = MediaTypeOf(remark.Type);
     } else if (status >= 400) {
       usual.Body = SchemaOf("Refusal");
-    } else if (!responses.empty() && responses.begin()->first < 300) {
+    } else if (status < 300 && !responses.empty() && responses.begin()->first < 300) {
       usual.Body = responses.begin()->second.Body;
     }
     std::string& text = responses.try_emplace(status, usual).first->second.Text;

@@ -89,7 +89,8 @@ class Reader {
         return;
       }
       Section& section = sections.back();
-      ReadRemarks(remark, section.Examples.empty() ? section.Takes : section.Answers);
+      const bool isOfAnswer = !section.Examples.empty() || text::IsAsciiDigits(std::string_view(remark).substr(3, 3));
+      ReadRemarks(remark, isOfAnswer ? section.Answers : section.Takes);
       remark.clear();
     }
     if (isInExample) {

@@ -45,8 +45,8 @@ struct Section {
   std::string Title;
   std::string Text;
   std::vector<Route> Routes;
-  std::vector<Remark> Takes;    ///< Those above the first example.
-  std::vector<Remark> Answers;  ///< Those below it.
+  std::vector<Remark> Takes;    ///< Those above the first example, but for statuses.
+  std::vector<Remark> Answers;  ///< Those below it, and all statuses.
   std::vector<Exchange> Examples;
 };
 
