@@ -285,8 +285,8 @@ class Walk {
   void Check() {
     ForEachExample([this](const Exchange& example) {
       const Operation* operation = API::Documented().Find(example.Method, example.Target);
-      const bool isWritten = operation != nullptr && !operation->Page.empty();
-      if (isWritten && example.Status < 300 && !example.Body.empty() && example.BodyType != "text" &&
+      const bool isInAPI = operation != nullptr;
+      if (isInAPI && example.Status < 300 && !example.Body.empty() && example.BodyType != "text" &&
           seen.insert(operation).second) {
         ExpectFieldsAreRead(unwatched, example, API::Documented().Resolved(operation->Body));
       }
@@ -294,7 +294,7 @@ class Walk {
       parameters.clear();
       const Answer answer = admin.Do(example.Method, example.Target, example.Body);
       EXPECT_EQ(answer.Status, example.Status) << answer.Body;
-      if (isWritten) {
+      if (isInAPI) {
         ExpectInputIsExplained(*operation);
       }
       EXPECT_EQ(Compare(example, answer), "") << answer.Body;

@@ -48,7 +48,6 @@ class Document {
     for (const Page& page : api.Pages) {
       WriteTag(page.Sections.front().Title, text::TrimSpace(page.Sections.front().Text));
     }
-    WriteTag(OtherRoutes, "No page tells of them yet.");
     out.EndArray().Key("paths").BeginObject();
     std::set<std::string> written;
     for (const Operation& first : api.Operations) {
@@ -79,19 +78,14 @@ class Document {
   }
 
  private:
-  static constexpr std::string_view OtherRoutes = "Other routes";
-
   void WriteTag(std::string_view name, std::string_view text) {
     out.BeginObject().Key("name").String(name).Key("description").String(text).EndObject();
   }
 
   void WriteOperation(const Operation& operation) {
-    const bool isWritten = !operation.Page.empty();
     out.BeginObject().Key("operationId").String(OperationID(operation.Route));
-    out.Key("tags").BeginArray().String(isWritten ? operation.Page : OtherRoutes).EndArray();
-    if (isWritten) {
-      out.Key("summary").String(operation.Title);
-    }
+    out.Key("tags").BeginArray().String(operation.Page).EndArray();
+    out.Key("summary").String(operation.Title);
     out.Key("description").String(text::TrimSpace(text::Concat(operation.Callers, "\n\n", operation.Text)));
     if (operation.Callers.starts_with("For everybody")) {
       out.Key("security").BeginArray().EndArray();
@@ -112,8 +106,7 @@ class Document {
     for (const auto& [status, response] : operation.Responses) {
       WriteResponse(std::to_string(status), response);
     }
-    WriteResponse("default",
-                  {.Text = isWritten ? "Refused" : "Not told", .Body = {.Type = isWritten ? "Refusal" : ""}});
+    WriteResponse("default", {.Text = "Refused", .Body = {.Type = "Refusal"}});
     out.EndObject().EndObject();
   }
 
