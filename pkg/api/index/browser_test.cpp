@@ -95,6 +95,9 @@ TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
   };
   EXPECT_THAT(tryCall("postFolders"), HasSubstr(R"("title": "Storage")"));
   EXPECT_THAT(tryCall("postLivePushByStreamId"), testing::StartsWith("200 "));  // It takes plain text.
+  tryCall("postRulerZephrinApiV1RulesByNamespace");                             // Its fields have long names.
+  browser->SetWidth(390);
+  EXPECT_EQ(browser->Evaluate("document.documentElement.scrollWidth <= innerWidth"), json::Value(true));
   const json::Value typedBefore = browser->Evaluate(R"js((async () => {
     document.getElementById("find").value = "POST /api/playlists";
     await showAll();

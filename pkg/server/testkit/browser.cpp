@@ -149,6 +149,11 @@ Browser::Visit Browser::Open(const std::string& url, const std::map<std::string,
   return visit;
 }
 
+void Browser::SetWidth(int pixels) {
+  Call("Emulation.setDeviceMetricsOverride",
+       json::Value::Object({{"width", pixels}, {"height", 800}, {"deviceScaleFactor", 0}, {"mobile", false}}));
+}
+
 json::Value Browser::Evaluate(std::string_view expression) {
   return Call("Runtime.evaluate",
               json::Value::Object(

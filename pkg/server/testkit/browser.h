@@ -31,6 +31,9 @@ class Browser {
   /// Goes to an address with these cookies alone, and waits until the page is loaded.
   Visit Open(const std::string& url, const std::map<std::string, std::string>& cookies = {});
 
+  /// Gives the page the width of a window or telephone.
+  void SetWidth(int pixels);
+
   /// The value of a script's expression in the page, or what that promises.
   json::Value Evaluate(std::string_view expression);
 
