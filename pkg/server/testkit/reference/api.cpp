@@ -248,6 +248,7 @@ class Builder {
         Explain(body, remark);
       }
     }
+    const bool isForm = std::ranges::any_of(body.Fields, [](const Field& field) { return field.Value.Type == "file"; });
     for (const Remark& remark : section.Answers) {
       if (text::IsAsciiDigits(remark.Name)) {
         AddStatus(responses, remark);
@@ -277,7 +278,9 @@ class Builder {
                                 .Text = std::string(text::TrimSpace(section.Text)),
                                 .Parameters = ParametersOf(section, route),
                                 .Body = body,
-                                .MediaType = MediaTypeOf(shown != section.Examples.end() ? shown->BodyType : ""),
+                                .MediaType = isForm
+                                                 ? "multipart/form-data"
+                                                 : MediaTypeOf(shown != section.Examples.end() ? shown->BodyType : ""),
                                 .Example = shown != section.Examples.end() ? shown->Body : "",
                                 .Responses = responses});
     }

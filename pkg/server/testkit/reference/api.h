@@ -14,8 +14,8 @@ struct Field;
 
 /// What a value may be.
 struct Schema {
-  /// "text", "time", "integer", "number", "boolean", "object", "list", "map", "anything", or a name from `API::Types`.
-  /// Empty as long as nothing has told it.
+  /// "text", "time", "integer", "number", "boolean", "object", "list", "map", "file", "image", "anything", or a name
+  /// from `API::Types`. Empty as long as nothing has told it.
   std::string Type;
   std::string Text;
   bool MayBeNull = false;

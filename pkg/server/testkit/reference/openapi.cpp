@@ -124,8 +124,11 @@ class Document {
     WriteSchema(bare);
     if (!parameter.Example.empty()) {
       out.Key("example");
-      const bool isText = parameter.Value.Type != "integer" && parameter.Value.Type != "boolean";
-      isText ? out.String(parameter.Example) : out.Raw(parameter.Example);
+      const bool isList = parameter.Value.Type == "list";
+      const std::string& type = isList ? parameter.Value.Element[0].Type : parameter.Value.Type;
+      const std::string example =
+          type == "integer" || type == "boolean" ? parameter.Example : MUST(json::Marshal(parameter.Example));
+      out.Raw(isList ? text::Concat("[", example, "]") : example);
     }
     out.EndObject();
   }
@@ -158,9 +161,10 @@ class Document {
 
   void WriteSchema(const Schema& schema) {
     static const std::map<std::string_view, std::pair<std::string_view, std::string_view>> plain = {
-        {"text", {"string", ""}},   {"time", {"string", "date-time"}}, {"integer", {"integer", "int64"}},
-        {"number", {"number", ""}}, {"boolean", {"boolean", ""}},      {"list", {"array", ""}},
-        {"object", {"object", ""}}, {"map", {"object", ""}},           {"image", {"string", "binary"}}};
+        {"text", {"string", ""}},      {"time", {"string", "date-time"}}, {"integer", {"integer", "int64"}},
+        {"number", {"number", ""}},    {"boolean", {"boolean", ""}},      {"list", {"array", ""}},
+        {"object", {"object", ""}},    {"map", {"object", ""}},           {"image", {"string", "binary"}},
+        {"file", {"string", "binary"}}};
     out.BeginObject();
     const auto found = plain.find(schema.Type);
     if (found != plain.end()) {
