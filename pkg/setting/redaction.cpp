@@ -46,6 +46,10 @@ std::string RedactedValue(std::string_view key, std::string_view value) {
                          "ENCRYPTION_KEY", "VAULT_TOKEN", "RENDERER_TOKEN"})) {
     return std::string(Hidden);
   }
+  // A section such as [plugin.rain], whose keys are the plug-in's own.
+  if (ContainsAny(name, {"PLUGIN.", "PLUGIN_"}) && ContainsAny(name, {"TOKEN", "API_KEY", "APIKEY"})) {
+    return std::string(Hidden);
+  }
   // The values of these keys go to every browser anyway.
   if (ContainsAny(name, {"RUDDERSTACK", "APPLICATION_INSIGHTS", "SENTRY"})) {
     return std::string(value);
