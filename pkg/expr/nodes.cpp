@@ -88,14 +88,16 @@ Result<DSNode> BuildDSNode(const Request& request, const Query& query, const jso
 /// hold a password, and holds the times of the query, which change with each evaluation.
 std::string ShownText(const Error& error) {
   // The error of a plug-in in a process of its own is only a text. It has such URLs in quotes, and links for the reader
-  // without.
-  static const auto quotedURL = regex::Regex::MustCompile(R"re("(\w+://[^"]*))re");
+  // without. The URLs of {instance="https://a/b"} say which series the error means.
+  static const auto labelsOrQuotedURL =
+      regex::Regex::MustCompile(R"re((\{\s*(?:\w+[=!~]+\\?"[^"]*"[,\s]*)+\})|(\\?")(\w+://[^"]*))re");
   const auto* request = error.As<http::RequestError>();
   const std::string shown =
       request != nullptr ? http::RequestError{request->Method, url::SchemeAndHost(request->URL), request->Err}.Text()
                          : std::string(error.Text());
-  return quotedURL.ReplaceAllWith(
-      shown, [](const regex::Match& match) { return text::Concat("\"", url::SchemeAndHost(match[1])); });
+  return labelsOrQuotedURL.ReplaceAllWith(shown, [](const regex::Match& match) {
+    return match.Has(1) ? std::string(match[1]) : text::Concat(match[2], url::SchemeAndHost(match[3]));
+  });
 }
 
 }  // namespace
