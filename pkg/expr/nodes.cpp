@@ -6,6 +6,7 @@
 #include "base/json/json.h"
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "base/time/duration_text.h"
 #include "base/url/url.h"
 #include "pkg/expr/answer.h"
@@ -95,9 +96,9 @@ std::string ShownText(const Error& error) {
   const std::string shown =
       request != nullptr ? http::RequestError{request->Method, url::SchemeAndHost(request->URL), request->Err}.Text()
                          : std::string(error.Text());
-  return labelsOrQuotedURL.ReplaceAllWith(shown, [](const regex::Match& match) {
+  return text::ToValidUtf8(labelsOrQuotedURL.ReplaceAllWith(shown, [](const regex::Match& match) {
     return match.Has(1) ? std::string(match[1]) : text::Concat(match[2], url::SchemeAndHost(match[3]));
-  });
+  }));
 }
 
 }  // namespace

@@ -334,6 +334,7 @@ TEST_F(ExpressionServiceTest, AFailureNamesItsQueryAndOfRequestedURLsOnlyTheServ
       {errors::New(R"(failed to get "cpu": unknown metric)"), R"(failed to get "cpu": unknown metric)"},
       {errors::New(R"({"error": "Get \"http://db/query?p=x\": refused"})"),
        R"({"error": "Get \"http://db": refused"})"},
+      {errors::New("mot de passe refus\xe9"), "mot de passe refus\uFFFD"},
 
       // The URLs of labels stay.
       {errors::New(
