@@ -14,8 +14,11 @@ bool AnonymousMethod::Identify(models::ReqContext& c, int64_t /*orgID*/) {
     return false;
   }
   const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "initContextWithAnonymousUser");
-  const Result<models::Org> org = services.SQLStore.GetOrgByName(cfg.AnonymousOrgName);
+  const Result<models::Org> org = services.SQLStore.GetOrgByNameHandler(c.Ctx(), {.Name = cfg.AnonymousOrgName});
   if (!org) {
+    if (c.AnswerIfClientLeft(org.Err())) {
+      return true;
+    }
     c.Logger.Error("Anonymous access organization error.", "org_name", cfg.AnonymousOrgName, "error", org.Err());
     return false;
   }

@@ -50,7 +50,8 @@ Result<user::SignedInUser> AuthProxyMethod::FindCaller(const models::ReqContext&
   const authproxy::AuthProxy& proxy = services.AuthProxy;
   const int64_t id = TRY(LogUserIn(c, Cache::Use));
   logger.Debug("Got user ID, getting full user info", "userID", id);
-  if (Result<user::SignedInUser> caller = proxy.GetSignedInUser(id, orgID)) {
+  Result<user::SignedInUser> caller = proxy.GetSignedInUser(c.Ctx(), id, orgID);
+  if (caller || c.HasClientLeft(caller.Err())) {
     return caller;
   }
 
@@ -60,7 +61,7 @@ Result<user::SignedInUser> AuthProxyMethod::FindCaller(const models::ReqContext&
       !removed && !removed.Is(remotecache::ErrCacheItemNotFound)) {
     logger.Error("Got unexpected error when removing user from auth cache", "error", removed.Err());
   }
-  return proxy.GetSignedInUser(TRY(LogUserIn(c, Cache::Ignore)), orgID);
+  return proxy.GetSignedInUser(c.Ctx(), TRY(LogUserIn(c, Cache::Ignore)), orgID);
 }
 
 Result<int64_t> AuthProxyMethod::LogUserIn(const models::ReqContext& c, Cache cache) const {

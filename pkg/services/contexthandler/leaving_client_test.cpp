@@ -59,14 +59,15 @@ class LeavingClientTest : public testing::TestWithParam<std::string_view> {
         {"password", console.Stranger().WithBasicAuth(ann.Login, ann.Password).Header},
         {"proxy", {{"X-User", "bob@x"}}},
         {"session", {{"Cookie", "zephrin_session=" + console.As(ann).Cookies["zephrin_session"]}}},
+        {"anonymous", {}},
     };
   }
 
-  /// 200 when the request has reached its handler with a known caller, 204 with an unknown one.
+  /// 200 when the request has reached its handler with a known or anonymous caller, 204 with an unknown one.
   int Ask(const http::Header& header, const Context& connection) const {
     web::testkit::App app;
     app.Use(console.Services().ContextHandler->Middleware());
-    app.NotFound({[](models::ReqContext& c) { c.Resp().WriteHeader(c.IsSignedIn ? 200 : 204); }});
+    app.NotFound({[](models::ReqContext& c) { c.Resp().WriteHeader(c.IsSignedIn || c.AllowAnonymous ? 200 : 204); }});
     http::Request request = http::testkit::IncomingRequest("GET", "/", header);
     request.Context = connection;
     const web::testkit::Recorder answer = app.Serve(std::move(request));
@@ -79,6 +80,7 @@ class LeavingClientTest : public testing::TestWithParam<std::string_view> {
   const testkit::TempFolder folder;
   testkit::Console console{{.Driver = GetParam(),
                             .Settings = "[feature_toggles]\nenable = sessionRemoteCache userRemoteCache\n"
+                                        "[auth.anonymous]\nenabled = true\n"
                                         "[quota]\nenabled = true\nglobal_user = 100\n"
                                         "[auth.proxy]\nenabled = true\nheader_name = X-User\nheader_property = email\n"
                                         "[auth.jwt]\nenabled = true\nheader_name = X-JWT\nauto_sign_up = true\n"
@@ -110,6 +112,37 @@ TEST_P(LeavingClientTest, IsNoFailedSignInWheneverItLeaves) {
     EXPECT_GT(unanswered, 0) << way;
   }
   EXPECT_EQ(MUST(console.Services().LoginAttempts->GetUserLoginAttemptCount(ctx, {"ann", Time()})), 0);
+}
+
+/// A client that leaves when the server logs that it has the id of the proxy's user, and looks up the account.
+struct LeavesBeforeLookUp final : log::Output {
+  Result<> Log(log::Record record) override {
+    for (size_t i = 0; i + 1 < record.size(); i += 2) {
+      if (text::ToString(record[i]) != "msg") {
+        continue;
+      }
+      const std::string message = text::ToString(record[i + 1]);
+      if (Connection.IsDone()) {
+        MessagesSince.push_back(message);
+      } else if (message == "Got user ID, getting full user info") {
+        Connection.Cancel();
+      }
+    }
+    return {};
+  }
+
+  const CancelScope Connection = Context().WithCancel();
+  std::vector<std::string> MessagesSince;
+};
+
+TEST_P(LeavingClientTest, EndsTheLookUpOfAProxysUser) {
+  const http::Header header{{"X-User", "bob@x"}};
+  ASSERT_EQ(Ask(header, ctx), 200);
+  const auto client = std::make_shared<LeavesBeforeLookUp>();
+  std::vector<log::FilteredOutput> replaced = log::SetOutputs({{.Target = client, .Threshold = logging::Level::Debug}});
+  EXPECT_EQ(Ask(header, client->Connection), 499);
+  log::SetOutputs(std::move(replaced));
+  EXPECT_THAT(client->MessagesSince, testing::ElementsAre("Request cancelled by client"));
 }
 
 TEST_P(LeavingClientTest, IsNotTakenForADeadline) {

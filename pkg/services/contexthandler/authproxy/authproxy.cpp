@@ -126,9 +126,8 @@ Result<user::User> AuthProxy::UpdateUser(const models::ReqContext& c) const {
   return TRY_OR(LoginViaHeader(c), NewError("failed to log in as user, specified in auth proxy header", error));
 }
 
-Result<user::SignedInUser> AuthProxy::GetSignedInUser(int64_t userID, int64_t orgID) const {
-  user::SignedInUser user =
-      TRY(services.SQLStore.GetSignedInUser(Context::Background(), {.UserId = userID, .OrgId = orgID}));
+Result<user::SignedInUser> AuthProxy::GetSignedInUser(const Context& ctx, int64_t userID, int64_t orgID) const {
+  user::SignedInUser user = TRY(services.SQLStore.GetSignedInUser(ctx, {.UserId = userID, .OrgId = orgID}));
   if (user.IsDisabled) {
     return NewError(AuthenticationRequired, login::ErrUserDisabled);
   }

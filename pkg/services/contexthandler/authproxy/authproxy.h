@@ -80,7 +80,7 @@ class AuthProxy {
   Result<int64_t> Login(const models::ReqContext& c, Cache cache) const;
 
   /// Fails for a disabled user too.
-  Result<user::SignedInUser> GetSignedInUser(int64_t userID, int64_t orgID) const;
+  Result<user::SignedInUser> GetSignedInUser(const Context& ctx, int64_t userID, int64_t orgID) const;
 
   Result<> RemoveUserFromCache(const models::ReqContext& c) const;
 
