@@ -1,5 +1,6 @@
 #include "pkg/services/contexthandler/context_handler.h"
 
+#include "base/ldapclient/testkit/slapd.h"
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
@@ -11,6 +12,7 @@
 #include "pkg/services/contexthandler/auth_headers.h"
 #include "pkg/services/contexthandler/render_key.h"
 #include "pkg/services/contexthandler/session.h"
+#include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/rendering/testkit/service.h"
@@ -47,6 +49,10 @@ class ContextHandlerTest : public testkit::ConsoleTest {
   }
 
   Time LastSeen() { return MUST(graph.Users->GetByID(ctx, {ann.ID})).LastSeenAt; }
+
+  void Exec(const std::string& statement) {
+    MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) { return session.Exec(statement); }));
+  }
 
   wiring::Graph& graph = console.Services();
   const testkit::Account ann = console.NewUser("ann", "Editor");
@@ -183,14 +189,11 @@ TEST_P(ContextHandlerTest, WhoIsEnabledIsSignedInThoughTheCachesStillSayDisabled
 
 TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {
   Caller browser = console.As(ann);
-  const auto exec = [&](const std::string& statement) {
-    MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) { return session.Exec(statement); }));
-  };
   // The look-up of the session needs the first table, that of its user the second.
   for (const std::string table : {"user_auth_token", "team_member"}) {
     SCOPED_TRACE(table);
     // Each has a name of its own, since a connection of SQLite may still know the previous one as taken.
-    exec(text::Format("ALTER TABLE %s RENAME TO %s_away", table, table));
+    Exec(text::Format("ALTER TABLE %s RENAME TO %s_away", table, table));
     const auto failed = Answered(500, R"({"message":"Internal Server Error"})");
     for (const char* target :
          {"/api/user/auth-tokens", "/api/login/ping", "/api/serviceaccounts/search", "/api/orgs/1"}) {
@@ -204,14 +207,34 @@ TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {
     graph.Cfg->AnonymousOrgName = "Main Org.";
     EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
     graph.Cfg->AnonymousEnabled = false;
-    exec(text::Format("ALTER TABLE %s_away RENAME TO %s", table, table));
+    Exec(text::Format("ALTER TABLE %s_away RENAME TO %s", table, table));
     EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
     console.Clock.Advance(6s);  // The cache has forgotten the user.
   }
 
-  exec(text::Format("DELETE FROM %s WHERE id = %d", graph.SQLStore->GetDialect().Quote("user"), ann.ID));
+  Exec(text::Format("DELETE FROM %s WHERE id = %d", graph.SQLStore->GetDialect().Quote("user"), ann.ID));
   EXPECT_THAT(browser.Get("/api/user/auth-tokens"), Answered(401, R"({"message":"Unauthorized"})"));
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(401));
+}
+
+TEST_P(ContextHandlerTest, APasswordIsNotWrongBecauseTheDatabaseFails) {
+  Caller program = console.Stranger().WithBasicAuth(ann.Login, ann.Password);
+  // The check of the password needs the first table, the look-up of the user's rights the second.
+  for (const std::string table : {"login_attempt", "team_member"}) {
+    SCOPED_TRACE(table);
+    Exec(text::Format("ALTER TABLE %s RENAME TO %s_away", table, table));
+    EXPECT_THAT(program.Get("/api/org"), Answered(500, R"({"message":"Internal Server Error"})"));
+    Exec(text::Format("ALTER TABLE %s_away RENAME TO %s", table, table));
+  }
+  EXPECT_THAT(program.Get("/api/org"), Answered(200));
+}
+
+TEST(ContextHandler, WhomTheDirectoryMayNotBringIsRefused) {
+  const ldapclient::testkit::Slapd slapd;
+  testkit::Console console(text::Concat(ldap::testkit::Enabled, "allow_sign_up = false"));
+  console.Folder.Write("ldap.toml", ldap::testkit::TableFor(slapd.Port));
+  EXPECT_THAT(console.Stranger().WithBasicAuth("bob", "bob-secret").Get("/api/org"),
+              Answered(401, R"({"message":"invalid username or password"})"));
 }
 
 TEST_P(ContextHandlerTest, AnonymousAccessTakesWhoeverIsLeft) {

@@ -155,7 +155,7 @@ TEST_P(LeavingClientTest, IsNotTakenForADeadline) {
                                                {"JWT", 204},
                                                {"API key", 500},
                                                {"service account", 500},
-                                               {"password", 401},
+                                               {"password", 500},
                                                {"session", 204}}));
 }
 
