@@ -46,6 +46,9 @@ void Cfg::LogConfigSources() const {
   for (const std::string& variable : Sources.EnvironmentOverrides) {
     Logger.Info(OverriddenFromEnvironment, "var", variable);
   }
+  for (const std::string& setting : Sources.Unknown) {
+    Logger.Warn("There is no such setting", "setting", setting);
+  }
   Logger.Info("Path Home", "path", HomePath);
   Logger.Info("Path Data", "path", DataPath);
   Logger.Info("Path Logs", "path", LogsPath);

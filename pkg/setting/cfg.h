@@ -34,6 +34,8 @@ struct ConfigSources {
   std::vector<std::string> Files;
   std::vector<std::string> CommandLineOverrides;
   std::vector<std::string> EnvironmentOverrides;
+  /// Keys of the configuration file and arguments that have no effect, such as "[databse] type" and "cfg:databse.type".
+  std::vector<std::string> Unknown;
 };
 
 /// A section whose keys take the value of their environment variable when they are looked up, also keys that no file

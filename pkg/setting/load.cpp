@@ -50,6 +50,50 @@ void LoadDefaults(Cfg& cfg) {
   cfg.Sources.Files.push_back(path);
 }
 
+bool Holds(const ini::Document& document, std::string_view section, std::string_view key) {
+  const Result<ini::Section> found = document.GetSection(section);
+  return found && found->FindKey(key);
+}
+
+/// Whether the console reads the key, although conf/defaults.ini may not list it.
+bool IsReadUnlisted(const ini::Document& defaults, std::string_view section, std::string_view key) {
+  constexpr std::string_view AnyKey[] = {"feature_toggles", "metrics.environment_info", "auth.saml"};
+  if (section.starts_with("plugin.") || std::ranges::count(AnyKey, section) > 0) {
+    return true;
+  }
+  // Only the front end goes by these.
+  constexpr std::string_view Switches[] = {"caching", "recorded_queries", "reporting"};
+  if (key == "enabled" && std::ranges::count(Switches, section) > 0) {
+    return true;
+  }
+  // Every OAuth provider takes the keys of the generic one.
+  return Holds(defaults, section, "client_id") && Holds(defaults, "auth.generic_oauth", key);
+}
+
+/// Whether a value of the file has the key's value in it, as domain = %(mine)s has that of mine.
+bool IsReferredTo(const ini::Document& file, const ini::Section& section, const ini::Key& key) {
+  const std::string reference = text::Concat("%(", key.Name(), ")s");
+  return std::ranges::any_of(file.Sections(), [&](const ini::Section& reader) {
+    return (reader.Name() == section.Name() || section.Name() == ini::DefaultSection) &&
+           std::ranges::any_of(reader.Keys(), [&](const ini::Key& each) { return each.Value().contains(reference); });
+  });
+}
+
+/// The keys of the configuration file that have no effect, as [SECTION] KEY. `defaults` is the document that the file
+/// will be merged into.
+std::vector<std::string> UnknownKeys(const ini::Document& defaults, const ini::Document& file) {
+  std::vector<std::string> unknown;
+  for (const ini::Section& section : file.Sections()) {
+    for (const ini::Key& key : section.Keys()) {
+      if (!key.Value().empty() && !Holds(defaults, section.Name(), key.Name()) &&
+          !IsReadUnlisted(defaults, section.Name(), key.Name()) && !IsReferredTo(file, section, key)) {
+        unknown.push_back(text::Format("[%s] %s", section.Name(), key.Name()));
+      }
+    }
+  }
+  return unknown;
+}
+
 Result<> MergeConfigFile(Cfg& cfg, std::string path) {
   if (path.empty()) {
     path = path::Join(cfg.HomePath, CustomFile);
@@ -58,6 +102,7 @@ Result<> MergeConfigFile(Cfg& cfg, std::string path) {
     }
   }
   const ini::Document file = TRY_OR(ini::Document::Load(path), errors::Format("failed to parse %q: %w", path, error));
+  cfg.Sources.Unknown = UnknownKeys(cfg.Raw, file);
   for (const ini::Section& section : file.Sections()) {
     for (const ini::Key& key : section.Keys()) {
       if (const std::string value = key.Value(); !value.empty()) {
@@ -128,6 +173,9 @@ Result<> MergeLayers(Cfg& cfg, const CommandLineArgs& args) {
   cfg.Sources.EnvironmentOverrides = ApplyEnvOverrides(cfg.Raw);
   for (std::string& applied : properties->Apply(cfg.Raw)) {
     cfg.Sources.CommandLineOverrides.push_back(std::move(applied));
+  }
+  for (std::string& argument : properties->MissingFrom(cfg.Sources.CommandLineOverrides)) {
+    cfg.Sources.Unknown.push_back(std::move(argument));
   }
   TRY(ExpandConfig(cfg.Raw));
   restrictions.Restore();

@@ -17,6 +17,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testkit::ScopedEnv;
 
 class Loading : public testing::Test {
@@ -85,7 +86,7 @@ TEST_F(Loading, NamesOfVariablesAndArguments) {
 TEST_F(Loading, LogsItsSourcesWithoutSecrets) {
   process->Build = {.Version = "1.2.3", .Commit = "abc", .Branch = "main"};
   home.Write("public/build/app.js", "");
-  home.Write("conf/custom.ini", "[paths]\ndata = /var/lib/x\nplugins = ./p/../q");
+  home.Write("conf/custom.ini", "[paths]\ndata = /var/lib/x\nplugins = ./p/../q\n[databse]\npassword = hunter2");
   const ScopedEnv password("ZQ_DATABASE_PASSWORD", "hunter2");
   const ScopedEnv unknown("ZQ_DATABASE_UNKNOWN", "1");
   ASSERT_OK(Load({"cfg:database.url=mysql://me:hunter2@db/x", "cfg:database.unknown=1"}));
@@ -100,9 +101,72 @@ TEST_F(Loading, LogsItsSourcesWithoutSecrets) {
                   R"("Config overridden from command line" arg="default.log.enabled=false")",
                   R"("Config overridden from command line" arg="database.url=mysql://me:xxxxx@db/x")",
                   R"("Config overridden from Environment variable" var="ZQ_DATABASE_PASSWORD=*********")",
+                  R"(logger=settings level=warn msg="There is no such setting" setting="[databse] password")",
+                  R"(logger=settings level=warn msg="There is no such setting" setting=cfg:database.unknown)",
                   R"("Path Home" path=HOME)", R"("Path Data" path=/var/lib/x)", R"("Path Logs" path=HOME/data/log)",
                   R"("Path Plugins" path=HOME/q)", R"("Path Provisioning" path=HOME/conf/provisioning)",
                   R"("App mode production")"));
+}
+
+TEST_F(Loading, TellsSettingsWithoutEffectFromThoseThatTheDefaultsDontList) {
+  const std::string config = home.Write("console.ini", R"(
+    ap_mode = development
+    mine = example
+    [server]
+    domain = %(mine)s.%(tld)s
+    tld = org
+    [database]
+    hots = db
+    prot =
+    [databse]
+    type = postgres
+    host = db
+    [paths]
+    tld = com
+    [plugin.some-app]
+    key = value
+    [feature_toggles]
+    publicDashboards = true
+    [metrics.environment_info]
+    region = north
+    [reporting]
+    enabled = false
+    enable = false
+    [auth.saml]
+    name = SAML
+    [auth.github]
+    login_attribute_path = login
+    login_atribute_path = login
+    [auth.gihub]
+    client_id = console
+    name = GitHub
+    [auth.proxy]
+    allow_sign_up = true
+  )");
+  const Cfg cfg = MUST(Load({"cfg:paths.dat=x", "cfg:paths.data=x", "cfg:databse.type=postgres", "cfg:databse.typ=x",
+                             "cfg:default.databse.type=x", "cfg:default.server.domain=x"},
+                            config));
+  EXPECT_THAT(cfg.Sources.Unknown,
+              ElementsAre("[DEFAULT] ap_mode", "[database] hots", "[databse] type", "[databse] host", "[paths] tld",
+                          "[reporting] enable", "[auth.github] login_atribute_path", "[auth.gihub] client_id",
+                          "[auth.gihub] name", "[auth.proxy] allow_sign_up", "cfg:databse.typ",
+                          "cfg:default.databse.type", "cfg:paths.dat"));
+}
+
+TEST_F(Loading, KnowsTheSettingsThatThePagesTellOf) {
+  std::string settings = MUST(os::ReadFile("docs/evening/conf/custom.ini"));
+  for (const std::string& page : os::Glob("docs", "*.md")) {
+    bool isOfSettings = false;
+    for (const std::string& line : text::Split(MUST(os::ReadFile(page)), "\n")) {
+      // A block of settings begins with the name of a section, which systemd would write with a capital letter.
+      isOfSettings = line.starts_with("    ") && (isOfSettings || (line[4] == '[' && text::IsAsciiLower(line[5])));
+      settings += isOfSettings ? line + "\n" : "";
+    }
+  }
+  // The files with secrets are not here.
+  const Cfg cfg = MUST(Load({}, home.Write("pages.ini", text::ReplaceAll(settings, "$__file", ""))));
+  EXPECT_EQ(cfg.Smtp.FromAddress, "console@example.org");
+  EXPECT_THAT(cfg.Sources.Unknown, IsEmpty());
 }
 
 TEST_F(Loading, StartsTheLogAndTellsTheProcess) {

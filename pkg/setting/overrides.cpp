@@ -1,5 +1,7 @@
 #include "pkg/setting/overrides.h"
 
+#include <algorithm>
+
 #include "base/os/environment.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
@@ -70,6 +72,17 @@ std::vector<std::string> CommandLineProperties::Apply(const ini::Document& docum
     ApplyTo(section, section.Name() == ini::DefaultSection ? "" : section.Name() + ".", applied);
   }
   return applied;
+}
+
+std::vector<std::string> CommandLineProperties::MissingFrom(std::span<const std::string> applied) const {
+  std::vector<std::string> missing;
+  for (const auto& [name, value] : values) {
+    const std::string start = name + "=";
+    if (std::ranges::none_of(applied, [&](const std::string& each) { return each.starts_with(start); })) {
+      missing.push_back(text::Concat("cfg:", name));
+    }
+  }
+  return missing;
 }
 
 void CommandLineProperties::ApplyTo(const ini::Section& section, std::string_view prefix,

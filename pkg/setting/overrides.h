@@ -32,6 +32,9 @@ class CommandLineProperties {
   std::vector<std::string> ApplyDefaults(const ini::Document& document) const;
   std::vector<std::string> Apply(const ini::Document& document) const;
 
+  /// The arguments, as cfg:NAME, of which nothing is in that list of applied ones.
+  std::vector<std::string> MissingFrom(std::span<const std::string> applied) const;
+
  private:
   void ApplyTo(const ini::Section& section, std::string_view prefix, std::vector<std::string>& applied) const;
 
