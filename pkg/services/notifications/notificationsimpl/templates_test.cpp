@@ -76,7 +76,11 @@ TEST_F(Templates, Failures) {
 TEST(ShippedTemplates, FitAPhoneWhateverTheyHold) {
   const std::string word = text::Repeat("word", 100);
   const tmpl::Value pairs = tmpl::Map{{"SortedPairs", tmpl::List{tmpl::Map{{"Name", word}, {"Value", word}}}}};
-  const tmpl::Value alerts = tmpl::List{tmpl::Map{{"ValueString", word}, {"Labels", pairs}, {"Annotations", pairs}}};
+  const tmpl::Value alerts = tmpl::List{tmpl::Map{{"Status", "firing"},
+                                                  {"StartsAt", tmpl::Value::Own(Time())},
+                                                  {"ValueString", word},
+                                                  {"Labels", pairs},
+                                                  {"Annotations", pairs}}};
   tmpl::Map data = {{"Alerts", tmpl::Map{{"Firing", alerts}, {"Resolved", alerts}}},
                     {"EvalMatches", tmpl::List{tmpl::Map{{"Metric", word}, {"Value", "100.000"}}}},
                     {"StateModel", tmpl::Map{{"Color", "#D63232"}}}};

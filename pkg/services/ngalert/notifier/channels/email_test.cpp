@@ -1,4 +1,5 @@
 #include "base/mail/testkit/server.h"
+#include "base/regex/regex.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
@@ -42,32 +43,61 @@ TEST_F(EmailTest, ShowsTheAlertsWithTheirPicturesAndLinks) {
 
   const std::string silence =
       "http://console/alerting/silence/new?alertmanager=zephrin&matcher=alertname%3DHot+%3Cb%3E";
-  EXPECT_THAT(mail.Parts[0].Content, StartsWith("[FIRING:2, RESOLVED:2] Hot \n"
-                                                "\n"
-                                                "Call Hot <b>\n"
-                                                "now\n"
-                                                "\n"
-                                                "Firing: 2\n"
-                                                "\n"
-                                                "[ B=93 ]\n"
-                                                "alertname: Hot <b>\n"
-                                                "host: a\n"
-                                                "Rule: http://console/rule\n"
-                                                "Silence: " +
-                                                silence +
-                                                "&matcher=host%3Da\n"
-                                                "\n"
-                                                "alertname: Hot <b>\n"
-                                                "host: b\n"
-                                                "summary: Too hot\n"));
-  EXPECT_THAT(mail.Parts[0].Content, HasSubstr("Resolved: 2\n"
-                                               "\n"
-                                               "alertname: Hot <b>\n"
-                                               "host: c\n"
-                                               "Picture: http://images/1.png\n"));
+  std::string expected = R"(Call Hot <b>
+now
+
+Firing: 2
+
+Hot <b>
+Since {began}
+alertname: Hot <b>, host: a
+Rule: http://console/rule
+Silence: {silence}&matcher=host%3Da
+[ B=93 ]
+
+Too hot
+Since {began}
+alertname: Hot <b>, host: b
+Rule: http://console/rule
+Silence: {silence}&matcher=host%3Db
+
+Resolved: 2
+
+Hot <b>
+Ended {ended}, began {began}
+alertname: Hot <b>, host: c
+Picture: http://images/1.png
+Rule: http://console/rule
+Silence: {silence}&matcher=host%3Dc
+
+Hot <b>
+Ended {ended}, began {began}
+alertname: Hot <b>, host: d
+Rule: http://console/rule
+Silence: {silence}&matcher=host%3Dd
+
+{title}
+
+Alerts that are firing:
+http://console/alerting/list?alertState=firing&view=state
+
+All alert rules:
+http://console/alerting/list
+)";
+  const auto at = [](const Time& time) {
+    return text::Format("%d %s", time.Local().Day(), time.Local().Format("%b %H:%M %Z"));
+  };
+  const std::string began = at(Clock.Now() - 1min);
+  const std::string ended = at(Clock.Now() - 1s);
+  for (const auto& [name, value] :
+       {std::pair("{silence}", silence), {"{title}", Mails[0].Subject}, {"{began}", began}, {"{ended}", ended}}) {
+    expected = text::ReplaceAll(expected, name, value);
+  }
+  EXPECT_THAT(mail.Parts[0].Content, StartsWith(expected));
 
   const mail::testkit::ReceivedPart& html = mail.Parts[1];
   EXPECT_THAT(html.Content, HasSubstr(">Call Hot &lt;b&gt;\nnow</p>"));
+  EXPECT_THAT(html.Content, HasSubstr(text::Format(">Ended %s, began %s</p>", ended, began)));
   EXPECT_THAT(html.Content, HasSubstr(R"(<img src="cid:shot.png")"));
   EXPECT_THAT(html.Content, HasSubstr(R"(<img src="http://images/1.png")"));
   const std::string rule = "http://console/rule";
@@ -75,6 +105,50 @@ TEST_F(EmailTest, ShowsTheAlertsWithTheirPicturesAndLinks) {
               ElementsAre(rule, silence + "&matcher=host%3Da", rule, silence + "&matcher=host%3Db", rule,
                           silence + "&matcher=host%3Dc", rule, silence + "&matcher=host%3Dd",
                           "http://console/alerting/list?alertState=firing&view=state", "http://console/alerting/list"));
+}
+
+TEST_F(EmailTest, BeginsWithWhatIsWrong) {
+  const std::string withoutNumber = "NaN jobs wait";
+  const struct {
+    alertmanager::types::LabelSet labels;
+    alertmanager::types::LabelSet annotations;
+    const char* expected;
+  } cases[] = {
+      {{{"alertname", "Queue"}},
+       {{"summary", "9 jobs wait"}, {"__value_string__", "[ A=9 ]"}, {"description", "Since\nnoon"}, {"team", "ops"}},
+       "9 jobs wait\nSince\nnoon\nteam: ops\nSince "},
+      // Rules that came from legacy alerting.
+      {{{"alertname", "Queue"}}, {{"message", "Too long"}}, "Queue\nToo long\nSince "},
+      {{{"alertname", "DatasourceNoData"}, {"rulename", "Queue"}},
+       {{"summary", withoutNumber}, {"runbook_url", "https://wiki/q"}},
+       "No data for \"Queue\"\nhttps://wiki/q\nsummary: NaN jobs wait\nSince "},
+      {{{"alertname", "DatasourceError"}, {"rulename", "Queue"}},
+       {{"Error", "refused"}},
+       "\"Queue\" can't be evaluated\nrefused\nSince "},
+      // Rules that alert where they find no data, or fail.
+      {{{"alertname", "Queue"}},
+       {{"summary", withoutNumber}, {"zephrin_state_reason", "NoData"}},
+       "No data for \"Queue\"\nsummary: NaN jobs wait\nzephrin_state_reason: NoData\nSince "},
+      {{{"alertname", "Queue"}},
+       {{"summary", withoutNumber}, {"zephrin_state_reason", "Error"}},
+       "\"Queue\" can't be evaluated\nsummary: NaN jobs wait\nzephrin_state_reason: Error\nSince "},
+      {{{"alertname", "Queue"}},
+       {{"summary", "9 jobs wait"}, {"zephrin_state_reason", "Error"}, {"__value_string__", "[ A=9 ]"}},
+       "9 jobs wait\nzephrin_state_reason: Error\nSince "},
+  };
+  const setting::Cfg cfg =
+      lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
+  const notifications::MailTemplates templates = MUST(notifications::MailTemplates::Load(cfg));
+  const auto tag = regex::Regex::MustCompile("<[^>]*>");
+  for (const auto& [labels, annotations, expected] : cases) {
+    Alerts.clear();
+    AddAlert(labels, annotations);
+    ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org"})"));
+    const notifications::Message mail = MUST(templates.BuildEmailMessage(cfg, Mails.back()));
+    for (const auto& [type, body] : mail.Body) {
+      EXPECT_THAT(tag.ReplaceAllLiteral(body, ""), HasSubstr(text::Concat("Firing: 1\n\n", expected))) << type;
+    }
+  }
 }
 
 TEST_F(EmailTest, DefaultsAndFailures) {
