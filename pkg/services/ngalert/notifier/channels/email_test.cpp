@@ -139,14 +139,15 @@ TEST_F(EmailTest, BeginsWithWhatIsWrong) {
   const setting::Cfg cfg =
       lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
   const notifications::MailTemplates templates = MUST(notifications::MailTemplates::Load(cfg));
-  const auto tag = regex::Regex::MustCompile("<[^>]*>");
+  const auto unseen = regex::Regex::MustCompile("<title>[^<]*|<[^>]*>");
   for (const auto& [labels, annotations, expected] : cases) {
     Alerts.clear();
     AddAlert(labels, annotations);
     ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org"})"));
     const notifications::Message mail = MUST(templates.BuildEmailMessage(cfg, Mails.back()));
     for (const auto& [type, body] : mail.Body) {
-      EXPECT_THAT(tag.ReplaceAllLiteral(body, ""), HasSubstr(text::Concat("Firing: 1\n\n", expected))) << type;
+      const std::string seen = unseen.ReplaceAllLiteral(body, "");
+      EXPECT_THAT(text::TrimSpace(seen), StartsWith(text::Concat("Firing: 1\n\n", expected))) << type;
     }
   }
 }
