@@ -91,13 +91,13 @@ std::string ShownText(const Error& error) {
   // The error of a plug-in in a process of its own is only a text. It has such URLs in quotes, and links for the reader
   // without. The URLs of {instance="https://a/b"} say which series the error means.
   static const auto labelsOrQuotedURL =
-      regex::Regex::MustCompile(R"re((\{\s*(?:\w+[=!~]+\\?"[^"]*"[,\s]*)+\})|(\\?")(\w+://[^"]*))re");
+      regex::Regex::MustCompile(R"re((\{\s*(?:\w+[=!~]+\\?"[^"]*"[,\s]*)+\})|"([\w+.-]+://[^"]*[^"\\]))re");
   const auto* request = error.As<http::RequestError>();
   const std::string shown =
       request != nullptr ? http::RequestError{request->Method, url::SchemeAndHost(request->URL), request->Err}.Text()
                          : std::string(error.Text());
   return text::ToValidUtf8(labelsOrQuotedURL.ReplaceAllWith(shown, [](const regex::Match& match) {
-    return match.Has(1) ? std::string(match[1]) : text::Concat(match[2], url::SchemeAndHost(match[3]));
+    return match.Has(1) ? std::string(match[1]) : text::Concat("\"", url::SchemeAndHost(match[2]));
   }));
 }
 

@@ -333,7 +333,9 @@ TEST_F(ExpressionServiceTest, AFailureNamesItsQueryAndOfRequestedURLsOnlyTheServ
        R"(desc = Get "http://db": failed to parse "5x": see https://help/units?a=b)"},
       {errors::New(R"(failed to get "cpu": unknown metric)"), R"(failed to get "cpu": unknown metric)"},
       {errors::New(R"({"error": "Get \"http://db/query?p=x\": refused"})"),
-       R"({"error": "Get \"http://db": refused"})"},
+       R"({"error": "Get \"http://db\": refused"})"},
+      {errors::New(R"({"error": "Get \"http://db\": refused by \"mongodb+srv://ann:x@db/a\""})"),
+       R"({"error": "Get \"http://db\": refused by \"mongodb+srv://db\""})"},
       {errors::New("mot de passe refus\xe9"), "mot de passe refus\uFFFD"},
 
       // The URLs of labels stay.
@@ -341,9 +343,9 @@ TEST_F(ExpressionServiceTest, AFailureNamesItsQueryAndOfRequestedURLsOnlyTheServ
            R"(duplicate series for {instance="https://shop/a?b", job=~"x"}, {job!="x",instance="https://shop/c"})"),
        R"(duplicate series for {instance="https://shop/a?b", job=~"x"}, {job!="x",instance="https://shop/c"})"},
       {errors::New(R"({"error": "no {instance=\"https://shop/a\"} in \"http://db/query?p=x\""})"),
-       R"({"error": "no {instance=\"https://shop/a\"} in \"http://db""})"},
+       R"({"error": "no {instance=\"https://shop/a\"} in \"http://db\""})"},
       {errors::New(R"(refused, url="http://db/query?p=x", {error="Get \"http://db/query?p=x\": refused"})"),
-       R"(refused, url="http://db", {error="Get \"http://db": refused"})"},
+       R"(refused, url="http://db", {error="Get \"http://db\": refused"})"},
   };
   for (const auto& [error, shown] : cases) {
     failure = error;
