@@ -138,7 +138,8 @@ Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool ov
   if (!HasNameOf(dashboard, stored)) {
     return ErrDashboardNameIndistinct;
   }
-  if (!overwrite) {
+  // A stored folder never replaces another one: what lies in it would stay behind.
+  if (!overwrite || (dashboard.IsFolder && dashboard.Id != 0)) {
     return ErrDashboardNameExistsInFolder;
   }
   changesFolder |= !dashboard.IsFolder && (dashboard.FolderId != stored.FolderId || dashboard.Id == 0);

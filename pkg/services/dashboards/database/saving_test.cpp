@@ -199,7 +199,7 @@ TEST_P(SavingTest, ManyEditorsAtOnceGetNoOtherFailures) {
 
 TEST_P(SavingTest, ValidationFindsConflicts) {
   const Dashboard folder = Save("Folder", {.IsFolder = true});
-  const Dashboard other = Save("Other folder", {.IsFolder = true});
+  Save("Other folder", {.IsFolder = true});
   const Dashboard inside = Save("Inside", {.FolderId = folder.Id});
   const Dashboard top = Save("Top");
   const Dashboard app = Save("App", {.PluginId = "app"});
@@ -254,7 +254,7 @@ TEST_P(SavingTest, ValidationFindsConflicts) {
       {with(top, "Top", folder.Id), row(top, "other folder"), row(top, "other folder")},
       {with(top, "Inside", folder.Id), text(ErrDashboardNameExistsInFolder), row(inside, "other folder")},
       {with(folder, "Folder", 0), row(folder), row(folder)},
-      {with(folder, "Other folder", 0), text(ErrDashboardNameExistsInFolder), row(other)},
+      {with(folder, "Other folder", 0), text(ErrDashboardNameExistsInFolder), text(ErrDashboardNameExistsInFolder)},
       {with(app, "App", 0), text(belongsToPlugin), row(app)},
   };
   for (size_t i = 0; i < std::size(cases); ++i) {

@@ -84,6 +84,8 @@ TEST_P(FolderServiceTest, FailuresSpeakOfFolders) {
   EXPECT_FAILS(Update("shop", {.Uid = "general", .Title = "Shop", .Version = 1}), ErrInvalidFolderUid);
   EXPECT_FAILS(Update("shop", {.Uid = "sales", .Title = "Shop", .Version = 1}), ErrFolderUidExists);
   EXPECT_FAILS(Update("shop", {.Title = "Shop", .Version = 7}), ErrFolderChangedElsewhere);
+  MUST(Create("Market"));
+  EXPECT_FAILS(Update("shop", {.Title = "Market", .Version = 1, .Overwrite = true}), ErrNameExistsInGeneralFolder);
   EXPECT_FAILS(Update("sales", {.Title = "Sales", .Version = 1}), ErrFolderNotFound);
   EXPECT_FAILS(Update("none", {.Title = "None"}), ErrFolderNotFound);
   EXPECT_FAILS(folders.GetFolderByUID(ctx, edna, MainOrgID, "general"), ErrFolderNotFound);
