@@ -156,7 +156,8 @@ Result<PublicDashboard> PublicDashboardServiceImpl::SavePublicDashboardConfig(co
     }
     const std::vector<PublicDashboard> stored = TRY(FindConfigurations(session, dashboard.OrgId, dashboard.Uid));
     const auto named = std::ranges::find(stored, wanted.Uid, &PublicDashboard::Uid);
-    if (named == stored.end() && HasTemplateVariables(dashboard)) {
+    const bool hidesStored = !stored.empty() && !wanted.IsEnabled;
+    if (named == stored.end() && !hidesStored && HasTemplateVariables(dashboard)) {
       return ErrHasTemplateVariables;
     }
     PublicDashboard saved;

@@ -338,7 +338,11 @@ TEST_P(PublicDashboardAPITest, AdminsSayWhichDashboardsArePublic) {
   Save("variable", R"("version":1,"templating":{"list":[{"name":"host"}]})");
   EXPECT_THAT(Configure(admin, "variable"), Answered(422, R"({"message":"public dashboard has template variables"})"));
   EXPECT_THAT(Configure(admin, "variable", text::Format(R"({"uid":"%s","isEnabled":true})", own)), Answered(200));
+  EXPECT_THAT(Configure(admin, "variable", R"({"isEnabled":false})"),
+              Answered(200, text::Format(R"({"uid":"%s","isEnabled":false})", own)));
   EXPECT_THAT(Configure(admin, "variable", text::Format(R"({"uid":"%s","isEnabled":false})", own)), Answered(200));
+  Save("never", R"("templating":{"list":[{"name":"host"}]})");
+  EXPECT_THAT(Configure(admin, "never", R"({"isEnabled":false})"), Answered(422));
 
   std::vector<std::string> switched;
   for (const std::string& line : log.Lines()) {
