@@ -102,6 +102,8 @@ TEST_F(LivePipelineAPITest, EachOrganisationHasItsOwnRules) {
       {"PUT", R"({"pattern":"a b"})", "invalid channel rule: invalid pattern: pattern format error, must match"},
       {"POST", R"({"pattern":"a","settings":{"subscribers":[{"type":"multiple"}]}})", "unknown subscriber type"},
       {"POST", R"({"pattern":"a","settings":{"frameOutputs":[null]}})", "unknown output type"},
+      {"PUT", R"({"pattern":"a","settings":{"converter":{"type":"jsonExact"}}})",
+       "invalid channel rule: error building converter for a: missing configuration for jsonExact"},
       {"DELETE", R"({"pattern":"stream/s/:y"})", "rule not found"},
   };
   for (const auto& [method, body, reason] : refused) {
@@ -116,6 +118,9 @@ TEST_F(LivePipelineAPITest, EachOrganisationHasItsOwnRules) {
   EXPECT_EQ(files.Read("live-channel-rules.json"), both);
 
   EXPECT_THAT(admin.Put(Rules, R"({"pattern":"stream/s/:x","settings":{"converter":{"type":"jsonAuto"}}})"),
+              Answered(200));
+  const std::string remote = R"({"type":"remoteWrite","remoteWrite":{"uid":"later"}})";
+  EXPECT_THAT(admin.Put(Rules, text::Format(R"({"pattern":"b","settings":{"frameOutputs":[%s]}})", remote)),
               Answered(200));
   EXPECT_THAT(admin.Put(Rules, R"({"pattern":"b"})"), Answered(200));
   EXPECT_THAT(admin.Get(Rules), Answered(200, R"({"rules":[{"pattern":"stream/s/:x","settings":{"converter":)"

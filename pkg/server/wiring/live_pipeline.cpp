@@ -36,7 +36,7 @@ Result<pipeline::RuleBuilder*> NewRuleBuilder(Graph& graph, const pipeline::Rule
   if (IsSet("ZQ_LIVE_DEV_BUILDER")) {
     return graph.Keep(std::make_unique<pipeline::DevRuleBuilder>(services));
   }
-  auto* storage = graph.Keep(std::make_unique<pipeline::FileStorage>(graph.Cfg->DataPath, *graph.Secrets));
+  auto* storage = graph.Keep(std::make_unique<pipeline::FileStorage>(graph.Cfg->DataPath, services, *graph.Secrets));
   TRY(storage->ListChannelRules({}, 1));
   TRY(storage->ListWriteConfigs({}, 1));
   graph.Live->RuleStorage = storage;

@@ -29,7 +29,7 @@ class Writers;
 
 /// Where an output writes to, by a write configuration. The password is in the clear: never log it.
 struct Endpoint {
-  std::string URL;  ///< Empty: the output stays silent. Only the development rules have such.
+  std::string URL;  ///< Empty: the output stays silent, as those of the development rules do.
   std::optional<pipeline::BasicAuth> BasicAuth;
 };
 

@@ -82,6 +82,15 @@ void Store(std::vector<Stored>& all, typename std::vector<Stored>::iterator plac
   *place = Stored{{.OwnerId = record.OrgId == 1 ? 0 : record.OrgId}, record};
 }
 
+/// Whether the rule is valid and can be built. The write configurations that it names may come later, so its outputs
+/// get an endpoint that keeps them silent, and open nothing.
+Result<> Check(const ChannelRule& rule, const RuleServices& services) {
+  TRY(rule.Valid());
+  FrameStorage frames;
+  const auto findEndpoint = [](std::string_view) -> Result<std::optional<Endpoint>> { return Endpoint(); };
+  return BuildLiveRules(services, frames, rule.OrgId, std::span(&rule, 1), findEndpoint).Status();
+}
+
 Result<> Write(std::string_view path, json::Source file, std::string_view whatFile, std::string_view what) {
   const std::string text = TRY(json::Marshal(file, {.Indent = true})) + "\n";
   os::StagedFile staged = TRY_OR(os::StagedFile::Create(path, {.Permissions = 0600}),
@@ -102,9 +111,10 @@ Result<> WriteAll(std::string_view path, std::vector<StoredConfig> configs) {
 
 }  // namespace
 
-FileStorage::FileStorage(std::string_view dataPath, secrets::Service& secrets)
+FileStorage::FileStorage(std::string_view dataPath, const RuleServices& services, secrets::Service& secrets)
     : rulesPath(text::Concat(dataPath, "/pipeline/live-channel-rules.json")),
       configsPath(text::Concat(dataPath, "/pipeline/write-configs.json")),
+      services(services),
       secrets(secrets) {}
 
 Result<std::vector<ChannelRule>> FileStorage::ListChannelRules(const Context& ctx, int64_t orgID) {
@@ -123,7 +133,7 @@ Result<ChannelRule> FileStorage::UpdateChannelRule(const Context& ctx, int64_t o
 Result<ChannelRule> FileStorage::Put(const Context& ctx, ChannelRule rule, Existing existing) {
   const auto lock = TRY(mutex.Lock(ctx));
   std::vector<StoredRule> rules = TRY(ReadRules(rulesPath));
-  TRY_OR(rule.Valid(), errors::New(text::Concat("invalid channel rule: ", error.Text())));
+  TRY_OR(Check(rule, services), errors::New(text::Concat("invalid channel rule: ", error.Text())));
   const auto place = Find(rules, rule.OrgId, &ChannelRule::Pattern, rule.Pattern);
   if (place != rules.end() && existing == Existing::Refused) {
     return errors::Format("pattern already exists in org: %s", rule.Pattern);

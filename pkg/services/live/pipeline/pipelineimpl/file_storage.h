@@ -1,19 +1,16 @@
 #pragma once
 
 #include "base/tasks/mutex.h"
-#include "pkg/services/live/pipeline/storage.h"
-
-namespace lumeris::secrets {
-class Service;
-}
+#include "pkg/services/live/pipeline/pipelineimpl/rule_builder.h"
 
 namespace lumeris::pipeline {
 
 /// Keeps rules and write configurations in two JSON files, which docs/live.md describes. Each operation reads them
-/// anew, so they may also be written by hand. A missing file is an error.
+/// anew, so they may also be written by hand. A missing file is an error. New rules that can't be built are refused,
+/// since each would hold up all others of its organisation.
 class FileStorage final : public Storage {
  public:
-  FileStorage(std::string_view dataPath, secrets::Service& secrets);
+  FileStorage(std::string_view dataPath, const RuleServices& services, secrets::Service& secrets);
 
   Result<std::vector<ChannelRule>> ListChannelRules(const Context& ctx, int64_t orgID) override;
   Result<ChannelRule> CreateChannelRule(const Context& ctx, int64_t orgID, const ChannelRuleCreateCmd& cmd) override;
@@ -36,6 +33,7 @@ class FileStorage final : public Storage {
 
   const std::string rulesPath;
   const std::string configsPath;
+  const RuleServices services;
   secrets::Service& secrets;
   tasks::Mutex mutex;
 };
