@@ -3,11 +3,13 @@
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/models/errors.h"
 #include "pkg/models/quotas.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/accesscontrol.h"
+#include "pkg/services/user/model.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
@@ -85,7 +87,8 @@ Response QuotaAPI::UpdateOrgQuota(ReqContext& c) const {
   TRY(RequireQuotas());
   command.OrgId = TRY(request::IDParam(c, ":orgId"));
   command.Target = TRY(TargetAmong(services.Cfg.Quota.Org.ToMap(), c));
-  TRY_OR(services.Store.UpdateOrgQuota(c.Ctx(), command), response::For(error, UpdateFailed));
+  TRY_OR(services.Store.UpdateOrgQuota(c.Ctx(), command),
+         response::For(error, UpdateFailed, {{models::ErrOrganizationNotFound, 404, "Organization not found"}}));
   return response::Success(Updated);
 }
 
@@ -109,7 +112,8 @@ Response QuotaAPI::UpdateUserQuota(ReqContext& c) const {
   TRY(RequireQuotas());
   command.UserId = TRY(request::IDParam(c, ":id"));
   command.Target = TRY(TargetAmong(services.Cfg.Quota.User.ToMap(), c));
-  TRY_OR(services.Store.UpdateUserQuota(c.Ctx(), command), response::For(error, UpdateFailed));
+  TRY_OR(services.Store.UpdateUserQuota(c.Ctx(), command),
+         response::For(error, UpdateFailed, {{user::ErrUserNotFound, 404, "User not found"}}));
   return response::Success(Updated);
 }
 

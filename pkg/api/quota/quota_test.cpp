@@ -35,9 +35,11 @@ TEST_P(QuotaAPITest, ShowsAndSetsLimits) {
       {"/api/orgs/1/quotas/dashboard", 200, "Organization quota updated"},
       {"/api/orgs/1/quotas/user", 404, "Invalid quota target"},
       {"/api/orgs/x/quotas/dashboard", 400, ""},
+      {"/api/orgs/99/quotas/dashboard", 404, "Organization not found"},
       {UserQuotas("/org_user"), 200, "Organization quota updated"},
       {UserQuotas("/dashboard"), 404, "Invalid quota target"},
       {"/api/admin/users/x/quotas/org_user", 400, "id is invalid"},
+      {"/api/admin/users/99/quotas/org_user", 404, "User not found"},
   };
   for (const auto& [path, status, message] : changes) {
     const Answer answer = admin.Put(path, R"({"limit":-1,"target":"api_key"})");

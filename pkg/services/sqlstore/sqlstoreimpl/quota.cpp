@@ -1,4 +1,5 @@
 #include "base/tasks/clock.h"
+#include "pkg/models/errors.h"
 #include "pkg/models/quotas.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
@@ -125,7 +126,10 @@ Result<std::vector<models::OrgQuotaDTO>> SQLStore::GetOrgQuotas(const Context& c
 }
 
 Result<> SQLStore::UpdateOrgQuota(const Context& ctx, const models::UpdateOrgQuotaCmd& command) {
-  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    if (!TRY(OrgExists(session, command.OrgId))) {
+      return models::ErrOrganizationNotFound;
+    }
     return StoreLimit(session, {.OrgId = command.OrgId}, command.Target, command.Limit, clock.Now());
   });
 }
@@ -155,7 +159,10 @@ Result<std::vector<models::UserQuotaDTO>> SQLStore::GetUserQuotas(const Context&
 }
 
 Result<> SQLStore::UpdateUserQuota(const Context& ctx, const models::UpdateUserQuotaCmd& command) {
-  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    if (!TRY(session.Where("id=?", command.UserId).Exist(user::User{}))) {
+      return user::ErrUserNotFound;
+    }
     return StoreLimit(session, {.UserId = command.UserId}, command.Target, command.Limit, clock.Now());
   });
 }
