@@ -3,6 +3,7 @@
 #include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/errors.h"
+#include "pkg/services/ngalert/store/provenances.h"
 
 namespace lumeris::ngalert::provisioning {
 
@@ -45,8 +46,10 @@ Result<bool> MuteTimingService::UpdateMuteTiming(const Context& ctx, const MuteT
 Result<> MuteTimingService::DeleteMuteTiming(const Context& ctx, std::string_view name, int64_t orgID) const {
   CfgRevision revision = TRY(GetLastConfiguration(ctx, stores, orgID));
   definitions::PostableApiAlertingConfig& config = revision.Cfg.AlertmanagerConfig;
+  MuteTimeInterval timing;
+  timing.Name = name;
   if (config.MuteTimeIntervals.empty()) {
-    return {};
+    return stores.Provenances.DeleteProvenance(ctx, timing, orgID);
   }
   const auto isMutedInIt = [&](const definitions::Route& policy) {
     return std::ranges::find(policy.MuteTimeIntervals, name) != policy.MuteTimeIntervals.end();
@@ -54,8 +57,6 @@ Result<> MuteTimingService::DeleteMuteTiming(const Context& ctx, std::string_vie
   if (AnyPolicy(*config.Route, isMutedInIt)) {
     return errors::Format("mute time '%s' is currently used by a notification policy", name);
   }
-  MuteTimeInterval timing;
-  timing.Name = name;
   std::erase_if(config.MuteTimeIntervals, [&](const auto& interval) { return interval.Name == name; });
   return PersistConfig(ctx, stores, revision, timing, models::ProvenanceNone);
 }

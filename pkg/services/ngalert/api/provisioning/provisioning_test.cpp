@@ -453,6 +453,13 @@ TEST_P(ProvisioningAPITest, KeepsMuteTimings) {
   EXPECT_THAT(ProvenancesOf("muteTimeInterval"), SizeIs(1));
   EXPECT_THAT(admin.Delete(MuteTimings + "/night"), Answered(204));
   EXPECT_THAT(ProvenancesOf("muteTimeInterval"), SizeIs(0));
+
+  // Whoever deletes the whole configuration leaves the provenances of its mute timings behind.
+  definitions::MuteTimeInterval lost;
+  lost.Name = "lost";
+  ASSERT_OK(alerting.Store->SetProvenance(ctx, lost, 1, models::ProvenanceAPI));
+  EXPECT_THAT(admin.Delete(MuteTimings + "/lost"), Answered(204));
+  EXPECT_THAT(ProvenancesOf("muteTimeInterval"), SizeIs(0));
 }
 
 TEST_P(ProvisioningAPITest, KeepsTemplates) {
