@@ -18,6 +18,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 reports these inside the standard library's own strings and optionals when it optimises.
   add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread
                       -Wno-array-bounds -Wno-free-nonheap-object)
+  # g++ 14 suspects references that functions return of leading into their temporary arguments.
+  add_compile_options(-Wno-dangling-reference)
 endif()
 add_link_options(-fuse-ld=mold -Wl,--as-needed)
 include_directories(${CMAKE_SOURCE_DIR})

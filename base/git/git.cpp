@@ -14,7 +14,7 @@
 namespace lumeris::git {
 namespace {
 
-constexpr const char* LibraryName = "libgit2.so.1.5";
+constexpr const char* LibraryName = "libgit2.so." LIBGIT2_SOVERSION;
 constexpr const char* Branch = "refs/heads/main";
 
 /// The library would keep up to 256 MiB of trees that nobody reads again.

@@ -60,6 +60,11 @@ class Subject {
   std::vector<size_t> addedBytes;  // Where the mended copy is longer than the original.
 };
 
+/// Not every version of the library takes a `std::string_view`.
+re2::StringPiece Piece(std::string_view text) {
+  return {text.data(), text.size()};
+}
+
 RE2::Options QuietOptions() {
   RE2::Options options;
   options.set_log_errors(false);
@@ -138,7 +143,7 @@ std::string Match::Expand(std::string_view replacement) const {
 }
 
 struct Regex::Program {
-  explicit Program(std::string_view pattern) : Engine(pattern, QuietOptions()) {}
+  explicit Program(std::string_view pattern) : Engine(Piece(pattern), QuietOptions()) {}
 
   static Result<Regex> Compile(std::string_view pattern) {
     auto compiled = std::make_shared<Program>(pattern);
@@ -181,10 +186,12 @@ struct Regex::Program {
   bool Search(std::string_view text, size_t from, std::span<re2::StringPiece> pieces) const {
     // Only a match of \C ends inside a character, and asks for bytes.
     if (!ByCharacters || (from < text.size() && !text::IsRuneStart(text[from]))) {
-      return Engine.Match(text, from, text.size(), RE2::UNANCHORED, pieces.data(), static_cast<int>(pieces.size()));
+      return Engine.Match(Piece(text), from, text.size(), RE2::UNANCHORED, pieces.data(),
+                          static_cast<int>(pieces.size()));
     }
     std::vector<re2::StringPiece> all(pieces.empty() ? 0 : pieces.size() + 1);
-    if (!ByCharacters->Match(text, from, text.size(), RE2::ANCHOR_START, all.data(), static_cast<int>(all.size()))) {
+    if (!ByCharacters->Match(Piece(text), from, text.size(), RE2::ANCHOR_START, all.data(),
+                             static_cast<int>(all.size()))) {
       return false;
     }
     std::ranges::copy(std::span(all).last(pieces.size()), pieces.begin());
@@ -236,7 +243,7 @@ bool Regex::Matches(std::string_view text) const {
 }
 
 bool Regex::MatchesWhole(std::string_view text) const {
-  return RE2::FullMatch(Subject(text).Text(), program->Engine);
+  return RE2::FullMatch(Piece(Subject(text).Text()), program->Engine);
 }
 
 void Regex::ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const {
