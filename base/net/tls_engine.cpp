@@ -38,7 +38,8 @@ Result<> ExpectName(SSL* session, const std::string& name) {
 
 Result<> TLSContext::ApplyTo(SSL* session, std::string_view host) const {
   SSL_CTX* library = state->library.get();
-  SSL_set_verify(session, SSL_CTX_get_verify_mode(library), nullptr);
+  // Without a callback here, the session would keep one that the other library has set, which may accept anything.
+  SSL_set_verify(session, SSL_CTX_get_verify_mode(library), [](int isValid, X509_STORE_CTX*) { return isValid; });
   bool usable = SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(library)) == 1 &&
                 SSL_set1_param(session, SSL_CTX_get0_param(library)) == 1 &&
                 SSL_set_min_proto_version(session, SSL_CTX_get_min_proto_version(library)) == 1 &&

@@ -189,29 +189,37 @@ TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
   testkit::Server server("mysql");
   std::vector<std::string> options = OfferingTLS(server, own);
   options.push_back("--ssl-ca=" + server.WriteFile("root.pem", authority.Root()));
+  options.emplace_back("--bind-address=127.0.0.2");
   server.Start(options);
+  // The client library checks less at 127.0.0.1.
+  const std::string dataSource = text::Replace(server.DataSource(), "127.0.0.1", "127.0.0.2", 1);
   const net::TLSConfig right = Trusting(authority, "db.example.org");
 
-  EXPECT_OK(ConnectWith(server.DataSource(), {right}));
-  EXPECT_OK(Connect("mysql", server.DataSource() + "&tls=skip-verify"));
+  EXPECT_OK(ConnectWith(dataSource, {right}));
+  EXPECT_OK(Connect("mysql", dataSource + "&tls=skip-verify"));
 
   // Had the credentials been sent, the answer would be that access is denied.
-  const std::string wrongPassword = text::Replace(server.DataSource(), "root:", "root:wrong", 1);
+  const std::string wrongPassword = text::Replace(dataSource, "root:", "root:wrong", 1);
   EXPECT_FAILS(ConnectWith(wrongPassword, {right}), HasSubstr("Access denied"));
-  for (const net::TLSConfig& config : {Trusting(authority, "other.example.org"), Trusting(authority, ""),
-                                       Trusting(net::testkit::Authority(), "db.example.org"), net::TLSConfig()}) {
-    EXPECT_FAILS(ConnectWith(wrongPassword, {config}), HasSubstr("TLS/SSL error")) << config.ServerName;
+  const std::pair<net::TLSConfig, std::string_view> refused[] = {
+      {Trusting(authority, "other.example.org"), "hostname mismatch"},
+      {Trusting(authority, ""), "IP address mismatch"},
+      {Trusting(net::testkit::Authority(), "db.example.org"), "self-signed certificate in certificate chain"},
+      {net::TLSConfig(), "self-signed certificate in certificate chain"},
+  };
+  for (const auto& [config, reason] : refused) {
+    EXPECT_FAILS(ConnectWith(wrongPassword, {config}), text::Concat("mysql: TLS/SSL error: ", reason));
   }
 
-  MUST(MUST(Open("mysql", server.DataSource()))
+  MUST(MUST(Open("mysql", dataSource))
            ->Exec(Context(), "CREATE USER client REQUIRE X509; GRANT SELECT ON mysql.* TO client"));
-  const std::string asClient = text::Replace(server.DataSource(), "root:", "client:", 1);
+  const std::string asClient = text::Replace(dataSource, "root:", "client:", 1);
   const net::testkit::Credentials client = authority.Issue();
   const auto load = [&] { return net::KeyPair::FromPEM(client.Certificate, client.Key); };
   const auto failToLoad = [] { return net::KeyPair::FromFiles("/missing.pem", "/missing.key"); };
   EXPECT_OK(ConnectWith(asClient, {right, load}));
   EXPECT_FAILS(ConnectWith(asClient, {right, failToLoad}), HasSubstr("/missing.pem"));
-  EXPECT_OK(ConnectWith(server.DataSource(), {right, failToLoad}));
+  EXPECT_OK(ConnectWith(dataSource, {right, failToLoad}));
 }
 
 TEST(MySQLTLSTest, WhoFindsTheServerFullWaitsForAConnectionOfThePool) {
@@ -248,9 +256,11 @@ TEST(MySQLTLSTest, AConnectionDoesNotReadTheSystemsAuthorities) {
 }
 
 TEST(MySQLTLSTest, NeverFallsBackToPlainText) {
-  const testkit::TestDatabase database("mysql");
-  EXPECT_FAILS(Connect("mysql", database.DataSource + "&tls=skip-verify"), HasSubstr("SSL is required"));
-  EXPECT_FAILS(Open("mysql", database.DataSource + "&tls=unknown"), HasSubstr("no TLS settings"));
+  testkit::Server server("mysql");
+  server.Start({"--skip-ssl"});
+  EXPECT_OK(Connect("mysql", server.DataSource()));
+  EXPECT_FAILS(Connect("mysql", server.DataSource() + "&tls=skip-verify"), HasSubstr("SSL is required"));
+  EXPECT_FAILS(Open("mysql", server.DataSource() + "&tls=unknown"), HasSubstr("no TLS settings"));
 }
 
 }  // namespace

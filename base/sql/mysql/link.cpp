@@ -130,6 +130,10 @@ Result<> Link::LogInWithTLS(const Context& ctx, const TLSSettings& settings) {
   const net::TLSContext ready = TRY(net::TLSContext::ForClient(config));
   const HandshakeTakeover takeover(ctx, handle, ready, target.Source.Host);
   Result<> outcome = LogIn(ctx);
+  if (const std::string_view reason = takeover.WhyCertificateIsRefused(); !outcome && !reason.empty()) {
+    // Not every version of the library tells it.
+    outcome = errors::Format("mysql: TLS/SSL error: %s", reason);
+  }
   if (!outcome && !loaded) {
     return errors::Format("%w (the client certificate could not be loaded: %w)", outcome.Err(), loaded.Err());
   }

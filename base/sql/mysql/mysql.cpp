@@ -33,6 +33,9 @@ std::string SessionSetup(const DataSource& source) {
   if (!source.Collation.empty()) {
     setup += " COLLATE " + source.Collation;
   }
+  // Otherwise MariaDB refuses to lock a row that has changed since the transaction's first reading. Versions without
+  // that, and MySQL, skip the comment.
+  setup += " /*M!110602 , innodb_snapshot_isolation=0 */";
   for (const auto& [name, expression] : source.Variables) {
     setup += text::Format(", %s=%s", name, expression);
   }
@@ -55,7 +58,9 @@ using Prepared = std::shared_ptr<MYSQL_STMT>;
 /// Reads past all that the server still has to send. A stored procedure answers with several results.
 Result<> DropResults(const Context& ctx, Link& link, MYSQL_STMT* statement) {
   while (!link.IsBroken()) {
-    if (TRY(link.Call(ctx, mysql_stmt_free_result_start, mysql_stmt_free_result_cont, statement)) != 0) {
+    // Some versions of the library refuse to free a result that has no columns.
+    if (mysql_stmt_field_count(statement) != 0 &&
+        TRY(link.Call(ctx, mysql_stmt_free_result_start, mysql_stmt_free_result_cont, statement)) != 0) {
       return link.Failure(statement);
     }
     if (mysql_stmt_more_results(statement) == 0) {
