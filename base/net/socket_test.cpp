@@ -126,8 +126,11 @@ Result<> AnswerQuestions(const Context& ctx, const Conn& socket) {
     std::string message(512, '\0');
     message.resize(recvfrom(socket.Descriptor(), message.data(), message.size(), 0, asker.Raw(), &asker.Size));
     message.replace(2, 2, message.contains("\2db\4test") ? "\x81\x80" : "\x81\x83");
-    if (message.ends_with("\2db\4test\0\0\1\0\1"s)) {
+    const std::string question = "\2db\4test\0\0\1\0\1"s;
+    if (const size_t start = message.find(question); start != std::string::npos) {
+      message.resize(start + question.size());  // Some askers append a record of their own.
       message[7] = 1;
+      message[11] = 0;
       message += "\xc0\x0c\0\1\0\1\0\0\0\1\0\4\xc0\0\2\7"s;
     }
     sendto(socket.Descriptor(), message.data(), message.size(), 0, asker.Raw(), asker.Size);

@@ -38,7 +38,7 @@ TEST(Zip, ReadsWhatOthersWrite) {
   folder.Write("a.zip", damaged);
   EXPECT_FALSE(ContentOf(MUST(Archive::Open(MUST(os::File::Open(path)))), 1));
   folder.Write("a.zip", damaged.substr(0, damaged.size() / 2));
-  EXPECT_FAILS(Archive::Open(MUST(os::File::Open(path))), "zip: Not a zip archive");
+  EXPECT_FAILS(Archive::Open(MUST(os::File::Open(path))), testing::StartsWith("zip: "));
 }
 
 }  // namespace

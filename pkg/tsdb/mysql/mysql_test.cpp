@@ -152,7 +152,7 @@ TEST_F(MySQLQueriesTest, TellsOnlyOfMistakesInTheQuery) {
 
 TEST_F(MySQLQueriesTest, TheTimeZoneIsOnlyAText) {
   settings.JSONData = R"({"timezone": "+02:00"})";
-  EXPECT_EQ(Answer("SELECT FROM_UNIXTIME(0) AS t, @@sql_mode = 'ANSI' AS x"), "t 1970-01-01T02:00:00Z, x 0");
+  EXPECT_EQ(Answer("SELECT FROM_UNIXTIME(1) AS t, @@sql_mode = 'ANSI' AS x"), "t 1970-01-01T02:00:01Z, x 0");
   for (const std::string hostile : {"+02:00', sql_mode='ANSI", R"(\', sql_mode=ANSI -- )"}) {
     const testkit::LogCapture log;
     settings.JSONData = text::Format(R"({"timezone": %s})", MUST(json::Marshal(hostile)));

@@ -352,8 +352,10 @@ constexpr std::string_view Computed = R"_({"results": {
 
 TEST_P(PrometheusOnTheServer, SamplesArriveAsTheyAreStored) {
   for (const std::string_view method : {"POST", "GET"}) {
-    EXPECT_THAT(Ask(text::ReplaceAll(Queries, "%s", method)),
-                Answered(400, text::ReplaceAll(Answers, "%s", GetParam().Details)));
+    lumeris::testkit::Answer answer = Ask(text::ReplaceAll(Queries, "%s", method));
+    // Newer servers also name the parameter.
+    answer.Body = text::ReplaceAll(answer.Body, R"(invalid parameter \"query\": )", "");
+    EXPECT_THAT(answer, Answered(400, text::ReplaceAll(Answers, "%s", GetParam().Details)));
     EXPECT_THAT(Ask(text::ReplaceAll(UnderExpressions, "%s", method)), Answered(200, Computed));
 
     const std::string resources = text::Format("/api/datasources/uid/%s/resources/", method);
