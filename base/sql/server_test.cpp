@@ -201,6 +201,7 @@ TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
   // Had the credentials been sent, the answer would be that access is denied.
   const std::string wrongPassword = text::Replace(dataSource, "root:", "root:wrong", 1);
   EXPECT_FAILS(ConnectWith(wrongPassword, {right}), HasSubstr("Access denied"));
+  EXPECT_FAILS(Connect("mysql", wrongPassword + "&tls=skip-verify"), HasSubstr("Access denied"));
   const std::pair<net::TLSConfig, std::string_view> refused[] = {
       {Trusting(authority, "other.example.org"), "hostname mismatch"},
       {Trusting(authority, ""), "IP address mismatch"},

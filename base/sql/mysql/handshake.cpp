@@ -57,8 +57,7 @@ HandshakeTakeover::~HandshakeTakeover() {
 }
 
 std::string_view HandshakeTakeover::WhyCertificateIsRefused() const {
-  if (!connection || SSL_is_init_finished(connection.get()) == 1 ||
-      SSL_get_verify_mode(connection.get()) == SSL_VERIFY_NONE) {
+  if (!connection || SSL_get_verify_mode(connection.get()) == SSL_VERIFY_NONE) {
     return "";
   }
   const long verdict = SSL_get_verify_result(connection.get());
