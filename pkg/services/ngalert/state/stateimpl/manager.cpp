@@ -163,6 +163,129 @@ StatePtr Restore(const AlertInstance& instance, models::LabelMap annotations) {
                                              .LastEvaluationTime = instance.LastEvalTime});
 }
 
+/// Returns which result decides on each alert, in the order of the results, and adds new alerts to `states`. Labels of
+/// the rule may replace those that tell its series apart. Such series share an alert, and the result that counts most
+/// decides on it; of equal ones the last. Returns nothing once the context has ended, for the labels may then be wrong.
+std::optional<std::vector<Finding>> ChooseResults(const Context& ctx, const eval::Results& results,
+                                                  const AlertRule& rule, const PeerStates& peers,
+                                                  Descriptions& descriptions, StatesByID& states) {
+  std::vector<Finding> findings;
+  std::unordered_map<const StatesByID::value_type*, size_t> places;
+  for (const eval::Result& result : results) {
+    Description description = descriptions.Describe(result);
+    if (ctx.IsDone()) {
+      return std::nullopt;
+    }
+    InstanceLabels labels(std::move(description.Labels));
+    std::string cacheID = labels.StringKey();
+    if (result.State == eval::State::Error && peers.HaveSettled(cacheID)) {
+      continue;
+    }
+    StatesByID::value_type& alert = *states.try_emplace(std::move(cacheID)).first;
+    Finding finding{&alert, &result, std::move(labels), std::move(description.Annotations)};
+    const auto [place, isFirst] = places.try_emplace(&alert, findings.size());
+    if (isFirst) {
+      findings.push_back(std::move(finding));
+    } else if (Finding& other = findings[place->second];
+               WeightOf(result, alert.second, rule) >= WeightOf(*other.Result, alert.second, rule)) {
+      other = std::move(finding);
+    }
+  }
+  std::ranges::sort(findings, {}, &Finding::Result);  // Pictures are taken in the order of the results.
+  return findings;
+}
+
+/// Gives the alerts of a rule the states that follow on one evaluation.
+class Transitions {
+ public:
+  /// All that it is given must outlive it.
+  Transitions(const models::AlertRulePtr& rule, const Time& evaluatedAt, const PeerStates& peers,
+              Screenshot& screenshot, ChangeLog& changes)
+      : rule(rule), evaluatedAt(evaluatedAt), peers(peers), screenshot(screenshot), changes(changes) {}
+
+  /// Gives the alert the state that follows on the result.
+  void Apply(Finding finding);
+
+  /// Keeps alerts that no result names, though their series may be there all the same. Called after `Apply`, with all
+  /// states of the rule.
+  void ContinueUnseen(const eval::Results& results, StatesByID& states);
+
+  /// Ends an alert whose series has vanished. Returns whether its last state is among `Saves`; otherwise what is stored
+  /// of it can be deleted.
+  bool Resolve(const State& state);
+
+  std::vector<StatePtr> Processed;  ///< May have to be sent, in this order.
+  std::vector<SaveAlertInstanceCommand> Saves;
+
+ private:
+  void NoteChange(const InstanceStateAndReason& previous, const State& next) {
+    if (StateAndReason(next) != previous) {
+      changes.Add({rule, next.Labels, evaluatedAt, StateAndReason(next), previous});
+    }
+  }
+
+  const models::AlertRulePtr& rule;
+  const Time& evaluatedAt;
+  const PeerStates& peers;
+  Screenshot& screenshot;
+  ChangeLog& changes;
+};
+
+void Transitions::Apply(Finding finding) {
+  const eval::Result& result = *finding.Result;
+  StatePtr& state = finding.Alert->second;
+  if (!state) {
+    state = std::make_shared<const State>(
+        State{.OrgID = rule->OrgID, .AlertRuleUID = rule->UID, .CacheID = finding.Alert->first});
+  }
+  const InstanceStateAndReason previous = StateAndReason(*state);
+  State next = NextState(Renew(*state, result, finding.Labels, std::move(finding.Annotations)), *rule, result);
+  if (next.Labels != state->Labels) {
+    next.LastSentAt = {};  // An error of another query: to the alert managers that is another alert.
+  }
+  const bool fires = next.State == eval::State::Alerting;
+  if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
+    if (std::shared_ptr<const models::Image> image = screenshot.Take()) {
+      next.Image = std::move(image);
+    }
+  }
+  NoteChange(previous, next);
+  // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
+  if (result.State != eval::State::Error || (IsMadeByError(next, *rule) && !peers.HaveStored(next.CacheID))) {
+    Saves.push_back(SaveCommand(next, std::move(finding.Labels)));
+  }
+  state = std::make_shared<const State>(std::move(next));
+  Processed.push_back(state);
+}
+
+void Transitions::ContinueUnseen(const eval::Results& results, StatesByID& states) {
+  // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
+  // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
+  const bool failed = results.HasErrors() && (peers.CanQuery() || rule->ExecErrState != models::ExecutionErrorStateOK);
+  for (auto& [cacheID, state] : states) {
+    const Time last = state->LastEvaluationTime;
+    if (failed ? last != evaluatedAt : last > evaluatedAt) {
+      // Not saved: a server that still reaches the data source may have stored a newer one.
+      state = std::make_shared<const State>(ContinueState(*state, *rule, results.front()));
+      Processed.push_back(state);
+    }
+  }
+}
+
+bool Transitions::Resolve(const State& state) {
+  State resolved = ResolveState(state, evaluatedAt);
+  const bool mustBeSaved = resolved.EndsAt + MaxVanishedLifetime > evaluatedAt;
+  if (mustBeSaved) {
+    Saves.push_back(SaveCommand(resolved, KeyOf(state)));
+  }
+  if (state.State == eval::State::Alerting) {
+    resolved.Image = screenshot.Take();
+    NoteChange(StateAndReason(state), resolved);
+    Processed.push_back(std::make_shared<const State>(std::move(resolved)));
+  }
+  return mustBeSaved;
+}
+
 }  // namespace
 
 ManagerImpl::ManagerImpl(Dependencies given)
@@ -289,136 +412,64 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
 bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
                                      const eval::Results& results, const SendStates& sendStates) {
   const AlertRule& rule = *prepared.Rule;
-  const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
-  own.Debug("state manager processing evaluation results", "resultCount", results.size());
+  const log::Logger ruleLogger = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
+  ruleLogger.Debug("state manager processing evaluation results", "resultCount", results.size());
 
   StatesByID states = StatesOf(rule.GetKey());
-  Descriptions descriptions(ctx, prepared, templates, own);
-  Screenshot screenshot(dependencies.ImageService, ctx, rule, own);
+  Descriptions descriptions(ctx, prepared, templates, ruleLogger);
   const bool fails =
       std::ranges::all_of(results, [](const auto& result) { return result.State == eval::State::Error; });
-  Others others;
+  PeerStates peers;
   if (dependencies.HasPeers) {
     const std::optional<Time> lastSuccess =
         fails ? lastSuccesses.Find(rule.GetKey(), evaluatedAt, states) : lastSuccesses.Forget(rule.GetKey());
     if (lastSuccess) {  // This evaluation fails, or the one before it did.
-      others = AskOthers(evaluatedAt, prepared.Rule, fails, *lastSuccess, own);
+      peers = AskPeers(evaluatedAt, prepared.Rule, fails, *lastSuccess, ruleLogger);
     }
   }
-  const std::vector<StatePtr> resolvedElsewhere = others.ApplyTo(states, [&](const AlertInstance& instance) {
+  const std::vector<StatePtr> resolvedElsewhere = peers.ApplyTo(states, [&](const AlertInstance& instance) {
     return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
   });
-  std::vector<StatePtr> processed;
-  std::vector<SaveAlertInstanceCommand> saves;
-  const auto noteChange = [&](const InstanceStateAndReason& previous, const State& next) {
-    if (StateAndReason(next) != previous) {
-      changes.Add({prepared.Rule, next.Labels, evaluatedAt, StateAndReason(next), previous});
-    }
-  };
-
-  // Labels of the rule may replace those that tell its series apart. Such series share an alert, and the result that
-  // counts most decides on it; of equal ones the last.
-  std::vector<Finding> findings;
-  std::unordered_map<const StatesByID::value_type*, size_t> places;
-  for (const eval::Result& result : results) {
-    Description description = descriptions.Describe(result);
-    if (ctx.IsDone()) {
-      return false;  // The labels may be wrong, and nobody needs the result any more.
-    }
-    InstanceLabels labels(std::move(description.Labels));
-    std::string cacheID = labels.StringKey();
-    if (result.State == eval::State::Error && others.HaveSettled(cacheID)) {
-      continue;
-    }
-    StatesByID::value_type& alert = *states.try_emplace(std::move(cacheID)).first;
-    Finding finding{&alert, &result, std::move(labels), std::move(description.Annotations)};
-    const auto [place, isFirst] = places.try_emplace(&alert, findings.size());
-    if (isFirst) {
-      findings.push_back(std::move(finding));
-    } else if (Finding& other = findings[place->second];
-               WeightOf(result, alert.second, rule) >= WeightOf(*other.Result, alert.second, rule)) {
-      other = std::move(finding);
-    }
+  std::optional<std::vector<Finding>> findings = ChooseResults(ctx, results, rule, peers, descriptions, states);
+  if (!findings) {
+    return false;  // Nobody needs the results any more.
   }
-  std::ranges::sort(findings, {}, &Finding::Result);  // Pictures are taken in the order of the results.
 
-  for (Finding& finding : findings) {
-    const eval::Result& result = *finding.Result;
-    StatePtr& state = finding.Alert->second;
-    if (!state) {
-      state = std::make_shared<const State>(
-          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = finding.Alert->first});
-    }
-    own.Debug("setting alert state", "uid", rule.UID);
-    const InstanceStateAndReason previous = StateAndReason(*state);
-    State next = NextState(Renew(*state, result, finding.Labels, std::move(finding.Annotations)), rule, result);
-    if (next.Labels != state->Labels) {
-      next.LastSentAt = {};  // An error of another query: to the alert managers that is another alert.
-    }
-    const bool fires = next.State == eval::State::Alerting;
-    if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
-      if (std::shared_ptr<const models::Image> image = screenshot.Take()) {
-        next.Image = std::move(image);
-      }
-    }
-    noteChange(previous, next);
-    // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
-    if (result.State != eval::State::Error || (IsMadeByError(next, rule) && !others.HaveStored(next.CacheID))) {
-      saves.push_back(SaveCommand(next, std::move(finding.Labels)));
-    }
-    state = std::make_shared<const State>(std::move(next));
-    processed.push_back(state);
+  Screenshot screenshot(dependencies.ImageService, ctx, rule, ruleLogger);
+  Transitions transitions(prepared.Rule, evaluatedAt, peers, screenshot, changes);
+  for (Finding& finding : *findings) {
+    ruleLogger.Debug("setting alert state", "uid", rule.UID);
+    transitions.Apply(std::move(finding));
   }
-  std::ranges::copy(resolvedElsewhere, std::back_inserter(processed));
-
-  // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
-  // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
-  const bool failed = results.HasErrors() && (others.CanQuery() || rule.ExecErrState != models::ExecutionErrorStateOK);
-  const auto mayBeThere = [&](const State& state) {
-    return failed ? state.LastEvaluationTime != evaluatedAt : state.LastEvaluationTime > evaluatedAt;
-  };
+  std::ranges::copy(resolvedElsewhere, std::back_inserter(transitions.Processed));
+  transitions.ContinueUnseen(results, states);
   Cache::States present;
-  Cache::States vanished;
-  for (auto& [cacheID, state] : states) {
-    if (mayBeThere(*state)) {
-      // Not saved: a server that still reaches the data source may have stored a newer one.
-      state = std::make_shared<const State>(ContinueState(*state, rule, results.front()));
-      processed.push_back(state);
-    }
-    (IsStale(*state, evaluatedAt, rule, evaluatingSince) ? vanished : present).push_back(state);
-  }
   Cache::States forgotten;
-  for (const StatePtr& state : vanished) {
-    State resolved = ResolveState(*state, evaluatedAt);
-    if (resolved.EndsAt + MaxVanishedLifetime > evaluatedAt) {
-      saves.push_back(SaveCommand(resolved, KeyOf(*state)));
-    } else {
+  for (const auto& [cacheID, state] : states) {
+    if (!IsStale(*state, evaluatedAt, rule, evaluatingSince)) {
+      present.push_back(state);
+    } else if (!transitions.Resolve(*state)) {
       forgotten.push_back(state);
-    }
-    if (state->State == eval::State::Alerting) {
-      resolved.Image = screenshot.Take();
-      noteChange(StateAndReason(*state), resolved);
-      processed.push_back(std::make_shared<const State>(std::move(resolved)));
     }
   }
   cache.Replace(rule.GetKey(), std::move(present));
-  sendStates(processed);
-  Forget(ctx, rule.GetKey(), forgotten, own);
-  SaveWithUnsaved(rule.GetKey(), std::move(saves), forgotten, own);
-  return dependencies.HasPeers && fails && !others.HaveFinished();
+  sendStates(transitions.Processed);
+  Forget(ctx, rule.GetKey(), forgotten, ruleLogger);
+  SaveWithUnsaved(rule.GetKey(), std::move(transitions.Saves), forgotten, ruleLogger);
+  return dependencies.HasPeers && fails && !peers.HaveFinished();
 }
 
 bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
                                const SendStates& sendStates) {
   const AlertRule& rule = *prepared.Rule;
-  const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
+  const log::Logger ruleLogger = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   StatesByID states = StatesOf(rule.GetKey());
-  // Also after the first evaluation of a rule, what others have found out at the same time is news.
+  // Also after the first evaluation of a rule, what other servers have found out at the same time is news.
   const Time lastSuccess = std::min(lastSuccesses.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
-  Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSuccess, own);
-  if (others.CanQuery()) {
-    Descriptions descriptions(ctx, prepared, templates, own);
-    std::vector<StatePtr> changed = others.ApplyTo(states, [&](const AlertInstance& instance) {
+  PeerStates peers = AskPeers(evaluatedAt, prepared.Rule, true, lastSuccess, ruleLogger);
+  if (peers.CanQuery()) {
+    Descriptions descriptions(ctx, prepared, templates, ruleLogger);
+    std::vector<StatePtr> changed = peers.ApplyTo(states, [&](const AlertInstance& instance) {
       return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
     });
     if (ctx.IsDone()) {
@@ -436,7 +487,7 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
     cache.Replace(rule.GetKey(), std::move(present));
     sendStates(changed);
   }
-  return !others.HaveFinished();
+  return !peers.HaveFinished();
 }
 
 StatesByID ManagerImpl::StatesOf(const models::AlertRuleKey& key) const {
@@ -447,25 +498,25 @@ StatesByID ManagerImpl::StatesOf(const models::AlertRuleKey& key) const {
   return states;
 }
 
-Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails,
-                              const Time& lastSuccess, const log::Logger& own) {
+PeerStates ManagerImpl::AskPeers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails,
+                                 const Time& lastSuccess, const log::Logger& ruleLogger) {
   Result<std::vector<AlertInstance>> stored =
       dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey(), lastSuccess);
   if (!stored.Ok()) {
-    own.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
+    ruleLogger.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
     return {};
   }
   return {rule, evaluatedAt, fails, lastSuccess, *std::move(stored)};
 }
 
-Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& own, const Context& limit) {
-  own.Debug("saving new states to the database", "count", states.size());
+Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& ruleLogger, const Context& limit) {
+  ruleLogger.Debug("saving new states to the database", "count", states.size());
   const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(states, limit);
   Unsaved::States failed;
   for (size_t i = 0; i < states.size(); ++i) {
     if (!outcomes[i]) {
-      own.Error("failed to save alert state", "labels", states[i].Labels, "state", states[i].State, "err",
-                outcomes[i].Err());
+      ruleLogger.Error("failed to save alert state", "labels", states[i].Labels, "state", states[i].State, "err",
+                       outcomes[i].Err());
       failed.push_back(std::move(states[i]));
     }
   }
@@ -473,7 +524,7 @@ Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& own
 }
 
 void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states,
-                                  const Cache::States& forgotten, const log::Logger& own) {
+                                  const Cache::States& forgotten, const log::Logger& ruleLogger) {
   Unsaved::States late = unsaved.Take(key);
   if (!late.empty()) {
     std::set<std::string> newer;
@@ -486,7 +537,7 @@ void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::Stat
     std::erase_if(late, [&](const auto& state) { return newer.contains(state.Labels.StringKey()); });
     std::ranges::move(late, std::back_inserter(states));
   }
-  Unsaved::States failed = Save(std::move(states), own);
+  Unsaved::States failed = Save(std::move(states), ruleLogger);
   if (failed.empty()) {
     return;
   }
@@ -506,33 +557,34 @@ void ManagerImpl::SaveUnsaved(const Context& ctx) {
   }
 }
 
-void ManagerImpl::SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own) {
+void ManagerImpl::SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& ruleLogger) {
   Unsaved::States late = unsaved.Take(key);
   if (late.empty()) {
     return;
   }
   const Result<std::vector<int64_t>> orgIDs = dependencies.InstanceStore.FetchOrgIds(ctx);
   if (!orgIDs.Ok()) {
-    own.Error("failed to save alert state", "err", orgIDs.Err(), "count", late.size());
+    ruleLogger.Error("failed to save alert state", "err", orgIDs.Err(), "count", late.size());
   } else if (std::ranges::find(*orgIDs, key.OrgID) != orgIDs->end()) {  // Otherwise the organisation was deleted.
-    Save(std::move(late), own, ctx.WithTimeout(LastSaveTimeout));
+    Save(std::move(late), ruleLogger, ctx.WithTimeout(LastSaveTimeout));
   }
 }
 
 void ManagerImpl::Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
-                         const log::Logger& own) {
+                         const log::Logger& ruleLogger) {
   if (states.empty()) {
     return;
   }
   std::vector<std::string> hashes;
   for (const StatePtr& state : states) {
-    own.Debug("removing stale state entry", "orgID", key.OrgID, "alertRuleUID", key.UID, "cacheID", state->CacheID);
+    ruleLogger.Debug("removing stale state entry", "orgID", key.OrgID, "alertRuleUID", key.UID, "cacheID",
+                     state->CacheID);
     hashes.push_back(crypto::Sha1Hex(state->CacheID));
   }
   const CancelScope limited = ctx.WithTimeout(ForgetTimeout);
   if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstances(limited, key, hashes); !deleted) {
-    own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", key.OrgID, "alertRuleUID",
-              key.UID, "count", states.size());
+    ruleLogger.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", key.OrgID,
+                     "alertRuleUID", key.UID, "count", states.size());
   }
 }
 
@@ -545,7 +597,7 @@ void ManagerImpl::ForgetVanished(const Context& ctx) {
 }
 
 void ManagerImpl::SaveResolvedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
-                                     const log::Logger& own) {
+                                     const log::Logger& ruleLogger) {
   Unsaved::States saves;
   InstanceLabels stored;
   for (const StatePtr& state : states) {
@@ -564,28 +616,28 @@ void ManagerImpl::SaveResolvedErrors(const Context& ctx, const models::AlertRule
         .Ok();
   };
   if (!saves.empty() && isLeft()) {
-    Save(std::move(saves), own);
+    Save(std::move(saves), ruleLogger);
   }
 }
 
 std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) {
-  const log::Logger own = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
-  own.Debug("resetting state of the rule");
+  const log::Logger ruleLogger = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
+  ruleLogger.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
   lastSuccesses.Forget(key);
-  SaveUnsavedOf(ctx, key, own);
+  SaveUnsavedOf(ctx, key, ruleLogger);
   if (!states.empty()) {
     std::optional<Time> until;
     if (dependencies.HasPeers) {
       until = (*std::ranges::max_element(states, {}, &State::LastEvaluationTime))->LastEvaluationTime;
     }
     if (const Result<> ended = dependencies.InstanceStore.EndAlertInstances(ctx, key.OrgID, {key.UID}, until); ended) {
-      SaveResolvedErrors(ctx, key, states, own);
+      SaveResolvedErrors(ctx, key, states, ruleLogger);
     } else {
-      own.Error("failed to delete states that belong to a rule from database", "err", ended.Err());
+      ruleLogger.Error("failed to delete states that belong to a rule from database", "err", ended.Err());
     }
   }
-  own.Info("rules state was reset", "deleted_states", states.size());
+  ruleLogger.Info("rules state was reset", "deleted_states", states.size());
   return states;
 }
 

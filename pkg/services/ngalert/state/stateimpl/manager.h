@@ -7,7 +7,7 @@
 #include "pkg/services/ngalert/state/stateimpl/cache.h"
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
-#include "pkg/services/ngalert/state/stateimpl/others.h"
+#include "pkg/services/ngalert/state/stateimpl/peer_states.h"
 #include "pkg/services/ngalert/state/stateimpl/unsaved.h"
 
 // clang-format off
@@ -58,20 +58,21 @@ class ManagerImpl final : public Manager {
   Time FindPauseStart(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
   /// Returns those that couldn't be saved.
-  Unsaved::States Save(Unsaved::States states, const log::Logger& own, const Context& limit = {});
+  Unsaved::States Save(Unsaved::States states, const log::Logger& ruleLogger, const Context& limit = {});
   /// Saves the states of an evaluation, and the rule's unsaved ones. `forgotten` are those that the evaluation deleted.
   void SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states, const Cache::States& forgotten,
-                       const log::Logger& own);
+                       const log::Logger& ruleLogger);
   /// Called before the rule's stored states are ended.
-  void SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
+  void SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& ruleLogger);
   /// The alert of an error may have been sent with labels that name the failed query, which its stored state lacks.
   /// Stores its end with these labels, because they can't be found out any more once the rule has changed.
   void SaveResolvedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
-                          const log::Logger& own);
-  void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
+                          const log::Logger& ruleLogger);
+  void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
+              const log::Logger& ruleLogger);
   StatesByID StatesOf(const models::AlertRuleKey& key) const;
-  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSuccess,
-                   const log::Logger& own);
+  PeerStates AskPeers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSuccess,
+                      const log::Logger& ruleLogger);
   void ForgetVanished(const Context& ctx);
 
   const Dependencies dependencies;

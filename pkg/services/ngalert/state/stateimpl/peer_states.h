@@ -38,15 +38,15 @@ class LastSuccesses {
 
 /// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
 /// that didn't fail. Errors don't count: other servers that can't reach the data source store them, too.
-class Others {
+class PeerStates {
  public:
   /// There are none.
-  Others() = default;
+  PeerStates() = default;
 
   /// `states` are all that are stored of the rule. The first evaluation that doesn't fail again needs them, too, for
-  /// the others may have seen an alert pending for longer.
-  Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
-         std::vector<models::AlertInstance> states);
+  /// other servers may have seen an alert pending for longer.
+  PeerStates(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
+             std::vector<models::AlertInstance> states);
 
   /// Whether another server still reaches the data source.
   bool CanQuery() const { return canQuery; }
@@ -68,7 +68,7 @@ class Others {
 
  private:
   enum class Decision : uint8_t {
-    Own,     ///< The others say nothing of the alert.
+    Own,     ///< Other servers say nothing of the alert.
     Theirs,  ///< It is in the state that they have stored.
     Ended,
   };

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/state/stateimpl/others.h"
+#include "pkg/services/ngalert/state/stateimpl/peer_states.h"
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -58,7 +58,7 @@ StatePtr Restore(const AlertInstance& instance) {
       StateOf(text::Concat(instance.CurrentState.String(), " (", instance.CurrentReason), instance.Labels));
 }
 
-TEST(OthersTest, DecideTheStatesWhileEvaluationsFail) {
+TEST(PeerStatesTest, DecideTheStatesWhileEvaluationsFail) {
   using Texts = std::vector<std::string_view>;
   const Texts all{"Normal", "Pending", "Alerting", "Alerting (Error)", "NoData", "Error"};
   const std::string_view kept = "kept";
@@ -116,8 +116,8 @@ TEST(OthersTest, DecideTheStatesWhileEvaluationsFail) {
       }
       const auto rule = std::make_shared<const AlertRule>(
           AlertRule{.IntervalSeconds = 60, .ExecErrState = models::ExecutionErrorState(row.Option)});
-      Others others(rule, Now, true, Now - 2min, stored);
-      const std::vector<StatePtr> ends = others.ApplyTo(states, Restore);
+      PeerStates peers(rule, Now, true, Now - 2min, stored);
+      const std::vector<StatePtr> ends = peers.ApplyTo(states, Restore);
 
       const auto next = states.find(id);
       std::string outcome = "gone";
@@ -125,7 +125,7 @@ TEST(OthersTest, DecideTheStatesWhileEvaluationsFail) {
         outcome = InstanceStateAndReason{next->second->State, next->second->StateReason}.String();
         outcome = outcome == own ? kept : outcome;
       }
-      outcome += others.HaveSettled(id) ? "!" : "";
+      outcome += peers.HaveSettled(id) ? "!" : "";
       outcome += ends.empty() ? "" : " told";
       EXPECT_EQ(outcome, row.Next) << text::Format("own %q, stored %q, errors are %s", own, row.Stored, row.Option);
     }

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/state/stateimpl/others.h"
+#include "pkg/services/ngalert/state/stateimpl/peer_states.h"
 
 #include <algorithm>
 
@@ -46,8 +46,8 @@ std::optional<Time> LastSuccesses::Forget(const models::AlertRuleKey& key) {
   return entry ? std::optional(entry.mapped()) : std::nullopt;
 }
 
-Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
-               std::vector<AlertInstance> states)
+PeerStates::PeerStates(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
+                       std::vector<AlertInstance> states)
     : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSuccess(lastSuccess) {
   for (AlertInstance& instance : states) {
     // Where errors are taken for an all-clear, servers whose evaluations fail store series as gone, too.
@@ -61,26 +61,26 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
   }
 }
 
-bool Others::IsNews(const AlertInstance& instance) const {
+bool PeerStates::IsNews(const AlertInstance& instance) const {
   return instance.CurrentState != models::InstanceStateError && !IsError(instance.CurrentReason) &&
          instance.LastEvalTime > lastSuccess;
 }
 
-bool Others::IsRecent(const Time& evaluation) const {
+bool PeerStates::IsRecent(const Time& evaluation) const {
   return evaluation + 2 * SpanOf(rule->IntervalSeconds, 1s) > evaluatedAt;
 }
 
-const AlertInstance* Others::Find(std::string_view cacheID) const {
+const AlertInstance* PeerStates::Find(std::string_view cacheID) const {
   const auto found = stored.find(cacheID);
   return found != stored.end() ? &found->second : nullptr;
 }
 
-bool Others::HaveStored(std::string_view cacheID) const {
+bool PeerStates::HaveStored(std::string_view cacheID) const {
   const AlertInstance* instance = Find(cacheID);
   return instance != nullptr && IsRecent(instance->LastEvalTime);
 }
 
-std::vector<StatePtr> Others::ApplyTo(StatesByID& states, const Restore& restore) {
+std::vector<StatePtr> PeerStates::ApplyTo(StatesByID& states, const Restore& restore) {
   std::vector<StatePtr> resolved;
   if (!canQuery) {
     // Where errors are taken for an all-clear, other servers first get the time to store that the alert still fires.
@@ -116,7 +116,7 @@ std::vector<StatePtr> Others::ApplyTo(StatesByID& states, const Restore& restore
   return resolved;
 }
 
-Others::Decision Others::Decide(const State* own, const AlertInstance* instance) const {
+PeerStates::Decision PeerStates::Decide(const State* own, const AlertInstance* instance) const {
   // The state of a series that is gone is stored only once, so its age says nothing.
   const bool isGone = instance == nullptr || instance->CurrentReason == ReasonMissingSeries;
   if (!isGone && !IsNews(*instance)) {
@@ -133,7 +133,7 @@ Others::Decision Others::Decide(const State* own, const AlertInstance* instance)
   return isGone || own->State != eval::State::Normal ? Decision::Ended : Decision::Own;
 }
 
-StatePtr Others::Join(const State* own, const AlertInstance& instance, const Restore& restore) const {
+StatePtr PeerStates::Join(const State* own, const AlertInstance& instance, const Restore& restore) const {
   const bool isSame = own != nullptr && eval::String(own->State) == instance.CurrentState.String();
   State state = isSame ? *own : *restore(instance);
   state.StartsAt = instance.CurrentStateSince;
@@ -141,7 +141,7 @@ StatePtr Others::Join(const State* own, const AlertInstance& instance, const Res
   return std::make_shared<const State>(std::move(state));
 }
 
-StatePtr Others::End(const State& own, const AlertInstance* instance) const {
+StatePtr PeerStates::End(const State& own, const AlertInstance* instance) const {
   Time end = evaluatedAt;
   if (instance != nullptr) {
     const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if the alert never fired on the other server.
