@@ -273,6 +273,28 @@ TEST_P(RestartTest, NotifiesOnceOfEachFiringAndEachResolvedAlert) {
   }
 }
 
+TEST_P(RestartTest, NotifiesOfAlertsWhoseTextsAreNotUtf8OrHaveNoName) {
+  AddRule("Load");
+  ChangeRule("Load", [](models::AlertRule& rule) {
+    rule.Labels = {{"city", "{{ slice `Köln` 0 2 }}"}};
+    rule.Annotations = {{"", "all"}, {"summary", "{{ $labels.host }}"}};
+  });
+  Configure(Configuration(R"("host")"));
+  const auto found = [](State state) {
+    eval::Results results;
+    for (const char* id : {"1", "2"}) {
+      results.push_back({.Instance = {{"", id}, {"host", "M\xfc"}}, .State = state});
+      results.back().EvaluationString = "[ var='A' labels={host=M\xfc} value=1 ]";
+    }
+    return std::map<std::string, eval::Results>{{"Load", results}};
+  };
+  EXPECT_THAT(EvaluateFor(20s, found(Fires)), ElementsAre("M\uFFFD: firing Load, M\uFFFD: firing Load"));
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(3min, found(Fires)), IsEmpty());
+  EXPECT_THAT(EvaluateFor(70s, found(Fine)), ElementsAre("M\uFFFD: resolved Load, M\uFFFD: resolved Load"));
+}
+
 /// They are resolved as if their series had vanished.
 TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
   const auto remove = [this](const std::string& uid) { MUST(store.DeleteAlertRulesByUID(ctx, 1, {uid})); };

@@ -5,6 +5,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/path.h"
+#include "base/text/utf8.h"
 #include "base/url/url.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/image.h"
@@ -62,7 +63,7 @@ PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& e
       annotations.insert_or_assign(std::string(name), std::move(value));
     }
   };
-  annotate("__value_string__", state.LastEvaluationString);
+  annotate("__value_string__", text::ToValidUtf8(state.LastEvaluationString));  // It has the labels as they came.
   annotate(models::ImageTokenAnnotation, state.Image ? state.Image->Token : "");
   annotate("zephrin_state_reason", state.StateReason);
   annotate("__orgId__", state.OrgID != 0 ? text::FormatInt(state.OrgID) : "");

@@ -3,6 +3,7 @@
 #include "base/errors/guard.h"
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
@@ -65,8 +66,9 @@ void ChangeLog::Write(const Context& ctx, const Change& change) const {
                change.Previous);
   data::Labels labels = change.Labels;
   std::erase_if(labels, [](const auto& label) { return !IsPublic(label.first); });
+  const std::string text = text::Format("%s {%s} - %s", rule.Title, labels, change.New);
   annotations::Item item{.OrgId = rule.OrgID,
-                         .Text = text::Format("%s {%s} - %s", rule.Title, labels, change.New),
+                         .Text = text::ReplaceAll(text, {"\0", 1}, "\uFFFD"),  // PostgreSQL takes no zero bytes.
                          .AlertId = rule.ID,
                          .PrevState = change.Previous.String(),
                          .NewState = change.New.String(),

@@ -1,8 +1,25 @@
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
 
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 
 namespace lumeris::ngalert::state {
+namespace {
+
+// Alert managers refuse an alert if a label or an annotation isn't UTF-8, or has no name.
+
+std::string ToValidText(std::string text) {
+  if (!text::IsValidUtf8(text)) {  // Hardly ever, and to replace costs 20 times as much as to look.
+    text = text::ToValidUtf8(text);
+  }
+  return text;
+}
+
+std::string ToValidName(std::string_view name) {
+  return name.empty() ? "_" : ToValidText(std::string(name));
+}
+
+}  // namespace
 
 TemplateEnvironment::TemplateEnvironment(const url::URL& externalURL, prom::Registry& metrics)
     : Functions(NewTemplateSet(externalURL)),
@@ -45,7 +62,7 @@ Description Descriptions::Describe(const eval::Result& result) {
     ignored.clear();
   }
   for (const auto& [name, value] : result.Instance) {
-    if (!description.Labels.emplace(name, value).second) {
+    if (!description.Labels.emplace(ToValidName(name), ToValidText(value)).second) {
       ignored.emplace(name, value);
     }
   }
@@ -79,7 +96,7 @@ models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const Templat
       // Template actions on lines of their own leave line breaks, and matchers compare the whole text.
       value = std::string(text::TrimSpace(*value));
     }
-    expanded.emplace(entry.Name, *std::move(value));
+    expanded.emplace(ToValidName(entry.Name), ToValidText(*std::move(value)));  // "slice" may have divided a character.
   }
   return expanded;
 }

@@ -16,7 +16,7 @@ struct TemplateEnvironment {
   prom::Counter& Failures;
 };
 
-/// What an alert says of itself.
+/// What an alert says of itself. All texts are UTF-8, and each has a name.
 struct Description {
   data::Labels Labels;  ///< Tell it apart from the other alerts.
   models::LabelMap Annotations;

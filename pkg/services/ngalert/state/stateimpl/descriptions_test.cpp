@@ -47,5 +47,25 @@ TEST(DescriptionsTest, LabelsLoseTheLineBreaksAroundTheirText) {
   EXPECT_EQ(described.Annotations.at("severity"), "\r\n  critical\r\n");
 }
 
+TEST(DescriptionsTest, AllTextsAreUtf8AndHaveNames) {
+  models::AlertRule rule;
+  rule.Labels = {{"", "{{ $labels.id }}"}, {"city", "{{ slice `Köln` 0 2 }}"}};
+  rule.Annotations = {{"", "all"}, {"summary", "{{ $labels.id }}"}};
+  prom::Registry metrics;
+  const TemplateEnvironment environment({}, metrics);
+  const log::Logger logger = log::New("ngalert");
+  const Context ctx;
+  const auto describe = [&](const eval::Result& result) {
+    const PreparedRule prepared(std::make_shared<const models::AlertRule>(rule), {});
+    return Descriptions(ctx, prepared, environment, logger).Describe(result);
+  };
+  const Description described = describe({.Instance = {{"id", "M\xfc"}, {"\xff", "ü"}}});
+  EXPECT_EQ(described.Labels,
+            data::Labels({{"_", "M\uFFFD"}, {"city", "K\uFFFD"}, {"id", "M\uFFFD"}, {"\uFFFD", "ü"}}));
+  EXPECT_EQ(described.Annotations, models::LabelMap({{"_", "all"}, {"summary", "M\uFFFD"}}));
+  rule.Labels.clear();
+  EXPECT_EQ(describe({.Instance = {{"", "1"}}}).Labels, data::Labels({{"_", "1"}}));
+}
+
 }  // namespace
 }  // namespace lumeris::ngalert::state

@@ -145,6 +145,11 @@ eval::State StateFrom(std::string_view stored) {
   return eval::State::Error;
 }
 
+/// Whether an older server has stored the row: labels that aren't UTF-8 had another hash. No evaluation saves it again.
+bool IsOutdated(const AlertInstance* instance) {
+  return instance->LabelsHash != instance->Labels.StringAndHash().Hash;
+}
+
 /// Whether its series was gone, or its rule changed or deleted.
 bool HasVanished(const AlertInstance* instance) {
   return instance->CurrentReason == ReasonMissingSeries;
@@ -373,6 +378,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
     if (!found) {
       continue;
     }
+    std::erase_if(found.mapped(), IsOutdated);
     const PreparedRule prepared(rule, {});
     Descriptions descriptions(ctx, prepared, templates, logger);
     RestoredRule& entry = restored.emplace_back(rule);

@@ -137,6 +137,34 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_THAT(Stored(), SizeIs(3));
 }
 
+/// Binary columns have such labels, and those of databases in ISO-8859-1.
+TEST_P(StateManagerTest, LabelsThatAreNotUtf8OutliveARestart) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const std::string host("M\xfc\0", 3);
+  const std::string shown("M\uFFFD\0", 5);
+  const StatePtr fired = Process(rule, {ResultOf(host, eval::State::Alerting)}).at(0);
+  data::Labels labels = fired->Labels;
+  EXPECT_EQ(labels.Get("host"), shown);
+  Restart();
+  const StatePtr state = Process(rule, {ResultOf(host, eval::State::Alerting)}).at(0);
+  EXPECT_EQ(state->Labels, labels);
+  EXPECT_EQ(state->StartsAt, fired->StartsAt);
+  EXPECT_THAT(Stored(), SizeIs(1));
+
+  labels["host"] = host;  // As older servers have stored them.
+  EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,
+                                          .RuleUID = "r",
+                                          .Labels = models::InstanceLabels(labels),
+                                          .State = models::InstanceStateFiring,
+                                          .LastEvalTime = console.Clock.Now()}));
+  EXPECT_THAT(Stored(), SizeIs(2));
+  Process(rule, {ResultOf(host, eval::State::Normal)});
+  Restart();
+  EXPECT_THAT(Present(), ElementsAre(shown + ": Normal"));
+  EXPECT_THAT(restored[1].at(0).States, SizeIs(1));
+  EXPECT_THAT(Annotations(), SizeIs(2));
+}
+
 TEST_P(StateManagerTest, AlertsAreSentBeforeTheirStatesAreStored) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const Time now = console.Clock.Now();

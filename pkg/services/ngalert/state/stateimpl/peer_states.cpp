@@ -57,7 +57,11 @@ PeerStates::PeerStates(models::AlertRulePtr given, const Time& evaluatedAt, bool
       canQuery |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
       haveFinished |= instance.LastEvalTime >= evaluatedAt;
     }
-    stored.emplace(instance.Labels.StringKey(), std::move(instance));
+    // Older servers stored labels that aren't UTF-8 under another hash, so there may be a second row of the same alert.
+    AlertInstance& latest = stored[instance.Labels.StringKey()];
+    if (latest.LastEvalTime <= instance.LastEvalTime) {
+      latest = std::move(instance);
+    }
   }
 }
 

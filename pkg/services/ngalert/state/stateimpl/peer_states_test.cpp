@@ -306,6 +306,19 @@ TEST_P(ServersTest, AServerFollowsTheOthersIfTheFirstEvaluationFails) {
   EXPECT_THAT(Follow(blind), ElementsAre("Load a since 0"));
 }
 
+TEST_P(ServersTest, AServerFollowsTheOthersThoughLabelsAreNotUtf8) {
+  Evaluate(seeing, {Fires("M\xfc")});
+  Evaluate(blind, {Fires("M\xfc")});
+  EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,
+                                          .RuleUID = "r",
+                                          .Labels = {{"alertname", "Load"}, {"host", "M\xfc"}},
+                                          .State = models::InstanceStateFiring,
+                                          .LastEvalTime = start}));  // As older servers did.
+  console.Clock.Advance(1min);
+  Evaluate(seeing, {Rests("M\xfc")});
+  EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("DatasourceError since 1", "Load M\uFFFD until 1"));
+}
+
 TEST_P(ServersTest, ServersWhoseEvaluationsFailAreNotFollowed) {
   SetRule(models::ExecutionErrorStateOK);
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
