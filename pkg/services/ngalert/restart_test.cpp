@@ -171,8 +171,9 @@ class RestartTest : public store::testkit::StoresTest {
     return received;
   }
 
-  /// What the webhook receives while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end
-  /// it is given some real time, for a busy machine may be late with the last message, or with the only one.
+  /// What the webhook receives while time passes. A message is a line: "a: firing Load, b: resolved Load", with the
+  /// alerts' summaries behind them. In the end it is given some real time, for a busy machine may be late with the last
+  /// message, or with the only one.
   Lines ReceivedWithin(Duration span, Duration timeout = 1s) {
     Lines received;
     const auto listen = [&](Duration longest) {
@@ -195,8 +196,9 @@ class RestartTest : public store::testkit::StoresTest {
     Lines alerts;
     for (const json::Value& alert : message["alerts"].Items()) {
       const json::Value& labels = alert["labels"];
-      alerts.push_back(
-          text::Format("%s: %s %s", labels["host"].String(), alert["status"].String(), labels["alertname"].String()));
+      const std::string_view summary = alert["annotations"]["summary"].AsString().value_or("");
+      alerts.push_back(text::Concat(labels["host"].String(), ": ", alert["status"].String(), " ",
+                                    labels["alertname"].String(), summary.empty() ? "" : " ", summary));
     }
     calls.Offer(text::Join(alerts, ", "));
   }};
@@ -273,11 +275,32 @@ TEST_P(RestartTest, NotifiesOnceOfEachFiringAndEachResolvedAlert) {
   }
 }
 
+/// A group is notified whole when one of its alerts has ended.
+TEST_P(RestartTest, NotifiesWithTheNumbersFromBeforeTheRestart) {
+  AddRule("Load");
+  ChangeRule("Load", [](models::AlertRule& rule) { rule.Annotations = {{"summary", "{{ $values.A }}%"}}; });
+  Configure(Configuration(R"("alertname")"));
+  const auto found = [](State ofA) {
+    eval::Results results{ResultOf("a", ofA), ResultOf("b", Fires), ResultOf("c", Fires)};
+    double load = 90;
+    for (eval::Result& result : results) {
+      result.Values = {{"A", {.Var = "A", .Value = ++load}}};
+    }
+    return std::map<std::string, eval::Results>{{"Load", results}};
+  };
+  EXPECT_THAT(EvaluateFor(20s, found(Fires)),
+              ElementsAre("a: firing Load 91%, b: firing Load 92%, c: firing Load 93%"));
+  EXPECT_THAT(EvaluateFor(10s, found(Fine)), IsEmpty());
+  Stop();
+  Start();
+  EXPECT_THAT(ReceivedWithin(1min), ElementsAre("a: resolved Load 91%, b: firing Load 92%, c: firing Load 93%"));
+}
+
 TEST_P(RestartTest, NotifiesOfAlertsWhoseTextsAreNotUtf8OrHaveNoName) {
   AddRule("Load");
   ChangeRule("Load", [](models::AlertRule& rule) {
     rule.Labels = {{"city", "{{ slice `Köln` 0 2 }}"}};
-    rule.Annotations = {{"", "all"}, {"summary", "{{ $labels.host }}"}};
+    rule.Annotations = {{"", "all"}, {"id", "{{ $labels.host }}"}};
   });
   Configure(Configuration(R"("host")"));
   const auto found = [](State state) {

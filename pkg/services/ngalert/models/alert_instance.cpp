@@ -12,7 +12,7 @@ DESCRIBE_AS(InstanceStateType, std::string);
 
 DESCRIBE(AlertInstance, FIELD(RuleOrgID, .orm = "'rule_org_id'"), FIELD(RuleUID, .orm = "'rule_uid'"), FIELD(Labels),
          FIELD(LabelsHash), FIELD(CurrentState), FIELD(CurrentReason), FIELD(CurrentStateSince), FIELD(CurrentStateEnd),
-         FIELD(LastEvalTime));
+         FIELD(LastEvalTime), FIELD(Annotations));
 
 std::string InstanceLabels::StringKey() const {
   json::Writer writer;

@@ -8,6 +8,7 @@
 #include "base/records/records.h"
 #include "base/text/text_type.h"
 #include "base/time/time.h"
+#include "pkg/services/ngalert/models/alert_rule.h"
 #include "plugin-sdk/data/labels.h"
 
 namespace lumeris::ngalert::models {
@@ -57,6 +58,7 @@ struct AlertInstance {
   Time CurrentStateSince;
   Time CurrentStateEnd;
   Time LastEvalTime;
+  LabelMap Annotations;  ///< As they were expanded, with the numbers behind the state; empty if they weren't stored.
 };
 RECORD(AlertInstance);
 
@@ -84,7 +86,8 @@ struct SaveAlertInstanceCommand {
   Time LastEvalTime;
   Time CurrentStateSince;
   Time CurrentStateEnd;
-  bool IsLate = false;  ///< It doesn't replace what has been stored for `LastEvalTime` or later.
+  std::string Annotations;  ///< As a JSON object; empty if none are to be stored.
+  bool IsLate = false;      ///< It doesn't replace what has been stored for `LastEvalTime` or later.
 };
 
 }  // namespace lumeris::ngalert::models

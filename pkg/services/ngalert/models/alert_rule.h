@@ -46,6 +46,7 @@ inline constexpr std::string_view NamespaceUIDLabel = "__alert_rule_namespace_ui
 inline constexpr std::string_view DashboardUIDAnnotation = "__dashboardUid__";
 inline constexpr std::string_view PanelIDAnnotation = "__panelId__";
 inline constexpr std::string_view ImageTokenAnnotation = "__alertImageToken__";
+inline constexpr std::string_view ValuesAnnotation = "__value_string__";  ///< The numbers behind the alert, for people.
 inline constexpr std::string_view FolderTitleLabel = "zephrin_folder";
 
 /// Labels that every alert carries and that lists of alerts and rules don't show.

@@ -63,7 +63,7 @@ PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& e
       annotations.insert_or_assign(std::string(name), std::move(value));
     }
   };
-  annotate("__value_string__", text::ToValidUtf8(state.LastEvaluationString));  // It has the labels as they came.
+  annotate(models::ValuesAnnotation, text::ToValidUtf8(state.LastEvaluationString));  // It has the labels as they came.
   annotate(models::ImageTokenAnnotation, state.Image ? state.Image->Token : "");
   annotate("zephrin_state_reason", state.StateReason);
   annotate("__orgId__", state.OrgID != 0 ? text::FormatInt(state.OrgID) : "");

@@ -80,7 +80,11 @@ models::LabelMap Descriptions::AnnotationsFor(const data::Labels& labels) {
   for (const models::AlertQuery& query : rule.Rule->Data) {
     unknown.Values.emplace(query.RefID, eval::NumberValueCapture{query.RefID, labels, std::nullopt});
   }
-  return Expand(annotations, NewTemplateData(labels, unknown));
+  models::LabelMap expanded = Expand(annotations, NewTemplateData(labels, unknown));
+  for (auto& [name, text] : expanded) {
+    text = text::ReplaceAll(text, "NaN", "?");
+  }
+  return expanded;
 }
 
 models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const TemplateData& data) {

@@ -32,7 +32,7 @@ class Descriptions {
 
   Description Describe(const eval::Result& result);
 
-  /// The annotations of an alert from before a restart, of which only the labels are known. Its numbers are NaN.
+  /// The annotations of an alert of which only the labels are known. "?" stands for its numbers.
   models::LabelMap AnnotationsFor(const data::Labels& labels);
 
  private:

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "base/crypto/hash.h"
+#include "base/json/writer.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
@@ -117,6 +118,27 @@ InstanceStateAndReason StateAndReason(const State& state) {
   return {state.State, state.StateReason};
 }
 
+/// One statement saves 128 states, and databases refuse those that are too long.
+constexpr size_t MaxStoredAnnotations = size_t{16} << 10;
+
+/// The annotations and `LastEvaluationString` in the form in which they are saved. Made without a copy of the map,
+/// which would cost as much as all the rest of saving.
+std::string StoredAnnotations(const State& state) {
+  if (state.EndsAt + MaxVanishedLifetime <= state.LastEvaluationTime) {
+    return "";  // Nobody is notified of it any more, and there may be 100,000 such states.
+  }
+  json::Writer writer;
+  writer.BeginObject();
+  for (const auto& [name, text] : state.Annotations) {
+    if (name != models::ValuesAnnotation) {
+      writer.Key(name).String(text);
+    }
+  }
+  writer.Key(models::ValuesAnnotation).String(state.LastEvaluationString).EndObject();
+  std::string stored = MUST(writer.Finish());
+  return stored.size() <= MaxStoredAnnotations ? stored : "";
+}
+
 SaveAlertInstanceCommand SaveCommand(const State& state, InstanceLabels labels) {
   return {.RuleOrgID = state.OrgID,
           .RuleUID = state.AlertRuleUID,
@@ -125,7 +147,8 @@ SaveAlertInstanceCommand SaveCommand(const State& state, InstanceLabels labels) 
           .StateReason = state.StateReason,
           .LastEvalTime = state.LastEvaluationTime,
           .CurrentStateSince = state.StartsAt,
-          .CurrentStateEnd = state.EndsAt};
+          .CurrentStateEnd = state.EndsAt,
+          .Annotations = StoredAnnotations(state)};
 }
 
 /// The labels under which a state is saved.
@@ -155,17 +178,26 @@ bool HasVanished(const AlertInstance* instance) {
   return instance->CurrentReason == ReasonMissingSeries;
 }
 
-StatePtr Restore(const AlertInstance& instance, models::LabelMap annotations) {
-  return std::make_shared<const State>(State{.OrgID = instance.RuleOrgID,
-                                             .AlertRuleUID = instance.RuleUID,
-                                             .CacheID = instance.Labels.StringKey(),
-                                             .State = StateFrom(instance.CurrentState.String()),
-                                             .StateReason = instance.CurrentReason,
-                                             .Annotations = std::move(annotations),
-                                             .Labels = instance.Labels,
-                                             .StartsAt = instance.CurrentStateSince,
-                                             .EndsAt = instance.CurrentStateEnd,
-                                             .LastEvaluationTime = instance.LastEvalTime});
+/// `descriptions` are those of the rule, and null if it has been deleted.
+StatePtr Restore(const AlertInstance& instance, const AlertRule& rule, Descriptions* descriptions) {
+  State state{.OrgID = instance.RuleOrgID,
+              .AlertRuleUID = instance.RuleUID,
+              .CacheID = instance.Labels.StringKey(),
+              .State = StateFrom(instance.CurrentState.String()),
+              .StateReason = instance.CurrentReason,
+              .Labels = instance.Labels,
+              .StartsAt = instance.CurrentStateSince,
+              .EndsAt = instance.CurrentStateEnd,
+              .LastEvaluationTime = instance.LastEvalTime};
+  if (!instance.Annotations.empty() && instance.LastEvalTime > rule.Updated) {  // Else the rule may say something new.
+    state.Annotations = instance.Annotations;
+    if (auto values = state.Annotations.extract(std::string(models::ValuesAnnotation))) {
+      state.LastEvaluationString = std::move(values.mapped());
+    }
+  } else if (descriptions != nullptr) {
+    state.Annotations = descriptions->AnnotationsFor(instance.Labels);
+  }
+  return std::make_shared<const State>(std::move(state));
 }
 
 /// Returns which result decides on each alert, in the order of the results, and adds new alerts to `states`. Labels of
@@ -386,7 +418,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
     const bool haveEnded = !std::ranges::all_of(found.mapped(), HasVanished);
     std::ranges::partition(found.mapped(), HasVanished);  // The order of `RestoredRule`.
     for (const AlertInstance* instance : found.mapped()) {
-      StatePtr state = Restore(*instance, descriptions.AnnotationsFor(instance->Labels));
+      StatePtr state = Restore(*instance, *rule, &descriptions);
       if (!HasVanished(instance)) {
         cache.Set(state);
       } else if (haveEnded) {
@@ -401,7 +433,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
     const AlertRule deleted{.OrgID = orgID, .UID = std::string(ruleUID)};
     RestoredRule& entry = restored.emplace_back(std::make_shared<const AlertRule>(deleted));
     for (const AlertInstance* instance : left) {
-      entry.States.push_back(std::make_shared<const State>(ResolveState(*Restore(*instance, {}), now)));
+      entry.States.push_back(std::make_shared<const State>(ResolveState(*Restore(*instance, deleted, nullptr), now)));
     }
     if (!std::ranges::all_of(left, HasVanished)) {
       unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved them since.
@@ -433,9 +465,8 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       peers = AskPeers(evaluatedAt, prepared.Rule, fails, *lastSuccess, ruleLogger);
     }
   }
-  const std::vector<StatePtr> resolvedElsewhere = peers.ApplyTo(states, [&](const AlertInstance& instance) {
-    return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
-  });
+  const std::vector<StatePtr> resolvedElsewhere =
+      peers.ApplyTo(states, [&](const AlertInstance& instance) { return Restore(instance, rule, &descriptions); });
   std::optional<std::vector<Finding>> findings = ChooseResults(ctx, results, rule, peers, descriptions, states);
   if (!findings) {
     return false;  // Nobody needs the results any more.
@@ -475,9 +506,8 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
   PeerStates peers = AskPeers(evaluatedAt, prepared.Rule, true, lastSuccess, ruleLogger);
   if (peers.CanQuery()) {
     Descriptions descriptions(ctx, prepared, templates, ruleLogger);
-    std::vector<StatePtr> changed = peers.ApplyTo(states, [&](const AlertInstance& instance) {
-      return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
-    });
+    std::vector<StatePtr> changed =
+        peers.ApplyTo(states, [&](const AlertInstance& instance) { return Restore(instance, rule, &descriptions); });
     if (ctx.IsDone()) {
       return false;  // As in `ProcessEvalResults`.
     }

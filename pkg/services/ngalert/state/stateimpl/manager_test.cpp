@@ -115,18 +115,29 @@ eval::Result ResultOf(std::string host, eval::State state) {
   return {.Instance = {{"host", std::move(host)}}, .State = state};
 }
 
+eval::Result Measured(std::string host, eval::State state, double value) {
+  eval::Result result = ResultOf(std::move(host), state);
+  result.Values = {{"A", {.Var = "A", .Value = value}}};
+  result.EvaluationString = text::Format("[ var='A' value=%v ]", value);
+  return result;
+}
+
 TEST_P(StateManagerTest, StatesOutliveARestart) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.For = 2min;
-  model.Annotations = {{"summary", "{{ $labels.host }}: {{ printf `%.1f` $values.A.Value }}"}};
+  model.Annotations = {
+      {"summary",
+       "{{ $labels.host }}: {{ printf `%.1f` $values.A.Value }}{{ if gt $values.A.Value 90.0 }}, much{{ end }}"}};
   const PreparedRule rule = Prepare(model);
-  const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal),
+  const eval::Results results{Measured("a", eval::State::Alerting, 97.25), Measured("b", eval::State::Normal, 7),
                               ResultOf("c", eval::State::NoData)};
   const Time start = console.Clock.Now() + 1min;
   EXPECT_THAT(Process(rule, results), SizeIs(3));
   Restart();
   EXPECT_THAT(Present(), UnorderedElementsAre("a: Pending", "b: Normal", "c: NoData"));
-  EXPECT_EQ(manager->GetAll(1).at(0)->Annotations.at("summary"), "a: NaN");
+  const StatePtr pending = manager->GetAll(1).at(0);
+  EXPECT_THAT(pending->Annotations, ElementsAre(testing::Pair("summary", "a: 97.2, much")));
+  EXPECT_EQ(pending->LastEvaluationString, "[ var='A' value=97.25 ]");
 
   Process(rule, results);
   Restart();
@@ -135,6 +146,55 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_EQ(states.at(0)->StartsAt, start + 2min);
   EXPECT_EQ(states.at(2)->StartsAt, start);
   EXPECT_THAT(Stored(), SizeIs(3));
+}
+
+TEST_P(StateManagerTest, AnnotationsAreExpandedAnewIfTheStoredOnesDontCount) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Annotations = {{"load", "{{ humanizePercentage $values.A.Value }}"}, {"call", "Bob"}};
+  const eval::Results results{Measured("a", eval::State::Alerting, 0.5)};
+  const auto restoredAfter = [&](const std::function<void()>& change) {
+    Process(Prepare(model), results);
+    change();
+    Restart();
+    const models::LabelMap annotations = manager->GetAll(1).at(0)->Annotations;
+    return text::Concat(annotations.at("load"), " ", annotations.at("call").substr(0, 5));
+  };
+  EXPECT_EQ(restoredAfter([] {}), "50% Bob");
+  EXPECT_EQ(restoredAfter([&] { Exec("UPDATE alert_instance SET annotations = NULL"); }), "?% Bob");
+  EXPECT_EQ(restoredAfter([&] {
+              const models::AlertRulePtr existing = MUST(store.GetAlertRuleByUID(ctx, {.UID = "r", .OrgID = 1}));
+              models::AlertRule changed = *existing;
+              changed.Annotations["call"] = "Alice";
+              MUST(store.UpdateAlertRules(ctx, {{existing, changed}}));
+            }),
+            "?% Alice");
+  model.Annotations["call"] = text::Repeat("x", 16'000);
+  EXPECT_EQ(restoredAfter([] {}), "50% xxxxx");
+  model.Annotations["call"] = text::Repeat("x", 17'000);
+  EXPECT_EQ(restoredAfter([] {}), "?% xxxxx");
+}
+
+TEST_P(StateManagerTest, AnnotationsAreStoredWhilePeopleMayBeNotifiedOfTheAlert) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Annotations = {{"summary", "s"}};
+  const PreparedRule rule = Prepare(model);
+  const auto stored = [&](const eval::Results& results) {
+    Process(rule, results);
+    std::vector<std::string> hosts;
+    for (const AlertInstance& instance : Stored()) {
+      if (instance.Annotations.contains("summary")) {
+        hosts.emplace_back(instance.Labels.Get("host"));
+      }
+    }
+    return hosts;
+  };
+  const eval::Result fine = ResultOf("fine", eval::State::Normal);
+  const eval::Result ended = ResultOf("a", eval::State::Normal);
+  EXPECT_THAT(stored({fine, ResultOf("a", eval::State::Alerting)}), ElementsAre("a"));
+  EXPECT_THAT(stored({fine, ended}), ElementsAre("a"));
+  console.Clock.Advance(24h - 2min);
+  EXPECT_THAT(stored({fine, ended}), ElementsAre("a"));
+  EXPECT_THAT(stored({fine, ended}), IsEmpty());
 }
 
 /// Binary columns have such labels, and those of databases in ISO-8859-1.
@@ -593,14 +653,16 @@ TEST_P(StateManagerTest, LeavesWhatOthersHaveStoredOfANewVersion) {
 }
 
 TEST_P(StateManagerTest, WhatIsLeftOfADeletedRuleHasEnded) {
-  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
-  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Annotations = {{"summary", "{{ $values.A }}%"}};
+  Process(Prepare(model), {Measured("a", eval::State::Alerting, 97)});
   Exec("DELETE FROM alert_rule");  // As when its folder is deleted.
   Restart();
   EXPECT_THAT(Present(), IsEmpty());
   ASSERT_THAT(restored[1], SizeIs(1));
   EXPECT_EQ(restored[1][0].Rule->UID, "r");
   EXPECT_EQ(Outline(*restored[1][0].States.at(0)), "a: Normal (MissingSeries)");
+  EXPECT_EQ(restored[1][0].States[0]->Annotations.at("summary"), "97%");
   EXPECT_THAT(Stored(), SizeIs(1));
   console.Clock.Advance(25h);
   while (!Stored().empty()) {

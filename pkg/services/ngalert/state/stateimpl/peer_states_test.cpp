@@ -226,7 +226,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
 ON_ALL_DATABASES(ServersTest);
 
 eval::Result ResultOf(std::string_view host, eval::State state) {
-  eval::Result result{.State = state};
+  eval::Result result{.State = state, .Values = {{"A", {.Var = "A", .Value = 7}}}};
   if (!host.empty()) {
     result.Instance = {{"host", std::string(host)}};
   }
@@ -256,7 +256,7 @@ TEST_P(ServersTest, AServerWhoseEvaluationsFailFollowsTheOthers) {
   EXPECT_THAT(Evaluate(seeing, {Rests("a"), Fires("b")}), ElementsAre("Load b since 1", "Load c until 2"));
   EXPECT_THAT(Evaluate(blind, Failure),
               ElementsAre("DatasourceError since 1", "Load a until 1", "Load c until 2", "Load b since 1"));
-  EXPECT_EQ(summaries["Load b since 1"], "b has NaN");
+  EXPECT_EQ(summaries["Load b since 1"], "b has 7");
 
   console.Clock.Advance(1min);
   EXPECT_THAT(Evaluate(blind, {Rests("a"), Rests("b")}), ElementsAre("Load b until 3"));

@@ -39,9 +39,9 @@ Result<> ValidateAlertInstance(const SaveAlertInstanceCommand& instance) {
 /// Three batch sizes only, because connections cache prepared statements by their text.
 Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
   static const migrator::Dialect::Names keyColumns{"rule_org_id", "rule_uid", "labels_hash"};
-  static const migrator::Dialect::Names columns{"rule_org_id",         "rule_uid",          "labels",
-                                                "labels_hash",         "current_state",     "current_reason",
-                                                "current_state_since", "current_state_end", "last_eval_time"};
+  static const migrator::Dialect::Names columns{
+      "rule_org_id",         "rule_uid",          "labels",         "labels_hash", "current_state", "current_reason",
+      "current_state_since", "current_state_end", "last_eval_time", "annotations"};
   for (const size_t count : {size_t{128}, size_t{16}, size_t{1}}) {
     if (rows.size() < count) {
       continue;
@@ -54,7 +54,8 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
         const SaveAlertInstanceCommand& instance = row->Command;
         values.insert(values.end(), {instance.RuleOrgID, instance.RuleUID, row->Labels.Text, row->Labels.Hash,
                                      instance.State.String(), instance.StateReason, instance.CurrentStateSince.Unix(),
-                                     instance.CurrentStateEnd.Unix(), instance.LastEvalTime.Unix()});
+                                     instance.CurrentStateEnd.Unix(), instance.LastEvalTime.Unix(),
+                                     instance.Annotations.empty() ? sql::Value() : sql::Value(instance.Annotations)});
       }
       TRY(session.Exec(statement, values));
     }

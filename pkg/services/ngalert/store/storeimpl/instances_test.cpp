@@ -40,6 +40,7 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
   SaveAlertInstanceCommand command = StateOf("r", labels, models::InstanceStateFiring);
   command.StateReason = "NoData";
   command.CurrentStateSince = console.Clock.Now() + 500ms;
+  command.Annotations = R"({"summary":"97 % 🔥"})";
   EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("r", labels)));
   EXPECT_OK(store.SaveAlertInstance(ctx, command));
   EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("r", {})));
@@ -51,6 +52,11 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
             std::tuple(labels.StringAndHash().Hash, models::InstanceStateFiring, "NoData"));
   EXPECT_EQ(std::tie(stored.CurrentStateSince, stored.CurrentStateEnd, stored.LastEvalTime),
             std::tuple(console.Clock.Now(), Time(), console.Clock.Now()));
+  EXPECT_THAT(stored.Annotations, ElementsAre(testing::Pair("summary", "97 % 🔥")));
+  command.Annotations.clear();
+  EXPECT_OK(store.SaveAlertInstance(ctx, command));
+  EXPECT_THAT(MUST(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = labels})).Annotations,
+              IsEmpty());
   EXPECT_FAILS(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = {{"a", "1"}}}),
                "instance not found for labels map[a:1] (hash: " +
                    models::InstanceLabels{{"a", "1"}}.StringAndHash().Hash + "), alert rule r (org 1)");

@@ -54,6 +54,8 @@ void AlertInstanceMigration(Migrator& mg) {
 
   mg.AddMigration("add current_reason column related to current_state",
                   AddColumnMigration(instance, Column("current_reason", NVarchar(190)).Null()));
+  mg.AddMigration("add annotations column to alert_instance",
+                  AddColumnMigration(instance, Column("annotations", Text).Null()));
 }
 
 }  // namespace lumeris::ualert
