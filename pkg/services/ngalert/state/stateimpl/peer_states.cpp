@@ -15,6 +15,11 @@ bool IsError(std::string_view reason) {
   return reason == eval::String(eval::State::Error);
 }
 
+bool HasNumbers(const AlertInstance& instance) {
+  const auto numbers = instance.Annotations.find(models::ValuesAnnotation);
+  return numbers != instance.Annotations.end() && !numbers->second.empty();
+}
+
 }  // namespace
 
 bool IsMadeByError(const State& state, const AlertRule& rule) {
@@ -139,7 +144,9 @@ PeerStates::Decision PeerStates::Decide(const State* own, const AlertInstance* i
 
 StatePtr PeerStates::Join(const State* own, const AlertInstance& instance, const Restore& restore) const {
   const bool isSame = own != nullptr && eval::String(own->State) == instance.CurrentState.String();
-  State state = isSame ? *own : *restore(instance);
+  // A state that was restored before its numbers were stored lacks them.
+  const bool isComplete = isSame && (!own->LastEvaluationString.empty() || !HasNumbers(instance));
+  State state = isComplete ? *own : *restore(instance);
   state.StartsAt = instance.CurrentStateSince;
   state.LastEvaluationTime = fails ? Time() : instance.LastEvalTime;  // After a failure, `ContinueState` sets it.
   return std::make_shared<const State>(std::move(state));

@@ -226,7 +226,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
 ON_ALL_DATABASES(ServersTest);
 
 eval::Result ResultOf(std::string_view host, eval::State state) {
-  eval::Result result{.State = state, .Values = {{"A", {.Var = "A", .Value = 7}}}};
+  eval::Result result{.State = state, .EvaluationString = "A=7", .Values = {{"A", {.Var = "A", .Value = 7}}}};
   if (!host.empty()) {
     result.Instance = {{"host", std::string(host)}};
   }
@@ -304,6 +304,11 @@ TEST_P(ServersTest, AServerFollowsTheOthersIfTheFirstEvaluationFails) {
   Evaluate(blind, Failure);
   Evaluate(seeing, {Fires("a")});
   EXPECT_THAT(Follow(blind), ElementsAre("Load a since 0"));
+  EXPECT_EQ(summaries["Load a since 0"], "a has ?");  // The rule may have been saved after this evaluation.
+  console.Clock.Advance(10s);
+  Evaluate(seeing, {Fires("a")});
+  Evaluate(blind, Failure);
+  EXPECT_EQ(summaries["Load a since 0"], "a has 7");
 }
 
 TEST_P(ServersTest, AServerFollowsTheOthersThoughLabelsAreNotUtf8) {
