@@ -7,6 +7,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/path.h"
+#include "base/text/utf8.h"
 #include "pkg/services/encryption/encryption.h"
 #include "pkg/services/kmsproviders/defaultprovider/provider.h"
 #include "pkg/services/secrets/migrator/report.h"
@@ -144,6 +145,10 @@ class SecretsMigrator final : public Migrator {
     const auto rewrite = [&](std::string_view payload, const std::string& key) -> Result<std::string> {
       const std::string plain =
           TRY_OR(services.Secrets.Decrypt(transaction, payload), errors::Of(StepError{Step::Decrypt, error, key}));
+      // All secrets are texts. Decryption doesn't notice a wrong key, and what it makes then must not replace them.
+      if (!text::IsValidUtf8(plain)) {
+        return errors::Of(StepError{Step::Decrypt, errors::New("stored under another secret_key, or damaged"), key});
+      }
       return TRY_OR(Encrypt(transaction, plain, direction), errors::Of(StepError{Step::Encrypt, error, key}));
     };
     std::string rewritten = TRY(ReplacePayloads(source.Form, row.Stored, rewrite));

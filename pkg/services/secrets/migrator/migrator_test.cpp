@@ -200,6 +200,25 @@ TEST_P(SecretsMigratorTest, WhatFailsStaysAsItIsAndKeepsTheKeysButStopsNothingEl
   }
 }
 
+TEST_P(SecretsMigratorTest, NothingIsLostUnderAnotherSecretKey) {
+  const std::string secret(40, 'x');  // Short ones can be a text by chance.
+  const std::string direct = MUST(secrets.Encryption->Encrypt(ctx, secret, around.Cfg.SecretKey));
+  const std::string enveloped = Encrypt(secret);
+  for (const Place& place : Places) {
+    Put(place, direct);
+    Put(place, enveloped);
+  }
+  setting::Cfg mistaken = around.Cfg;
+  mistaken.Raw.Section("security").Key("secret_key").SetValue("another");
+  testkit::Secrets restarted(store, mistaken, around.Clock);
+  EXPECT_FALSE(MUST(MigratorOf(restarted)->ReEncryptSecrets(ctx)));
+  EXPECT_FALSE(MUST(MigratorOf(restarted)->RollBackSecrets(ctx)));
+  for (const Place& place : Places) {
+    EXPECT_THAT(Payloads(place), testing::ElementsAre(direct, enveloped)) << place.Column;
+  }
+  EXPECT_EQ(Decrypt(enveloped), secret);
+}
+
 TEST_P(SecretsMigratorTest, AWriteDuringTheRollBackIsNeitherOverwrittenNorLeftWithoutItsKey) {
   const std::string late = Encrypt("written late");
   ASSERT_OK(secrets.Service->RotateDataKeys(ctx));
