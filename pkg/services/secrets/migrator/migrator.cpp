@@ -1,5 +1,6 @@
 #include "pkg/services/secrets/migrator/migrator.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/os/error.h"
@@ -57,6 +58,13 @@ Result<> NoteKeys(Form form, std::string_view stored, KeyIDs& keys) {
     return std::string(payload);
   };
   return ReplacePayloads(form, stored, note).Status();
+}
+
+/// Tells a secret from the random bytes that decryption with a wrong key makes without an error. All secrets are texts,
+/// but not all in UTF-8: provisioning files take some from variables and files, which may be in Latin-1.
+bool IsText(std::string_view decrypted) {
+  const auto printable = std::ranges::count_if(decrypted, [](char byte) { return byte >= ' ' && byte <= '~'; });
+  return text::IsValidUtf8(decrypted) || 4 * static_cast<size_t>(printable) >= 3 * decrypted.size();
 }
 
 void WarnThatKeysStay() {
@@ -145,9 +153,10 @@ class SecretsMigrator final : public Migrator {
     const auto rewrite = [&](std::string_view payload, const std::string& key) -> Result<std::string> {
       const std::string plain =
           TRY_OR(services.Secrets.Decrypt(transaction, payload), errors::Of(StepError{Step::Decrypt, error, key}));
-      // All secrets are texts. Decryption doesn't notice a wrong key, and what it makes then must not replace them.
-      if (!text::IsValidUtf8(plain)) {
-        return errors::Of(StepError{Step::Decrypt, errors::New("stored under another secret_key, or damaged"), key});
+      if (!IsText(plain)) {
+        const Error error =
+            errors::New("secret_key is probably not the one that this was stored with, so it stays as it was");
+        return errors::Of(StepError{Step::Decrypt, error, key});
       }
       return TRY_OR(Encrypt(transaction, plain, direction), errors::Of(StepError{Step::Encrypt, error, key}));
     };

@@ -106,8 +106,9 @@ class SecretsMigratorTest : public sqlstore::testkit::StoreTest {
 ON_ALL_DATABASES(SecretsMigratorTest);
 
 TEST_P(SecretsMigratorTest, EveryColumnMovesToTheCurrentKeyAndBackToTheSecretKey) {
-  const std::string enveloped = Encrypt("hunter22");
-  const std::string direct = MUST(secrets.Encryption->Encrypt(ctx, "hunter22", around.Cfg.SecretKey));
+  const std::string secret = "K\xF6ln2022";  // Latin-1, as a variable can bring it into a provisioning file.
+  const std::string enveloped = Encrypt(secret);
+  const std::string direct = MUST(secrets.Encryption->Encrypt(ctx, secret, around.Cfg.SecretKey));
   for (const Place& place : Places) {
     Put(place, enveloped);
     Put(place, direct);
@@ -130,7 +131,7 @@ TEST_P(SecretsMigratorTest, EveryColumnMovesToTheCurrentKeyAndBackToTheSecretKey
   for (const Place& place : Places) {
     ASSERT_EQ(Payloads(place).size(), 2U);
     for (const std::string& payload : Payloads(place)) {
-      EXPECT_EQ(MUST(secrets.Encryption->Decrypt(ctx, payload, around.Cfg.SecretKey)), "hunter22") << place.Column;
+      EXPECT_EQ(MUST(secrets.Encryption->Decrypt(ctx, payload, around.Cfg.SecretKey)), secret) << place.Column;
     }
   }
   for (const std::string_view table : {"dashboard_snapshot", "secrets", "data_source", "plugin_setting"}) {
@@ -201,7 +202,7 @@ TEST_P(SecretsMigratorTest, WhatFailsStaysAsItIsAndKeepsTheKeysButStopsNothingEl
 }
 
 TEST_P(SecretsMigratorTest, NothingIsLostUnderAnotherSecretKey) {
-  const std::string secret(40, 'x');  // Short ones can be a text by chance.
+  const std::string secret(100, 'x');  // What a wrong key makes of a short one can be a text by chance.
   const std::string direct = MUST(secrets.Encryption->Encrypt(ctx, secret, around.Cfg.SecretKey));
   const std::string enveloped = Encrypt(secret);
   for (const Place& place : Places) {
