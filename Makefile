@@ -9,6 +9,8 @@
 #   make fuzz    runs each fuzzer for FUZZ_SECONDS
 #   make format  lays the sources out (check-format only checks)
 #   make lint    runs clang-tidy over them (ONLY=base/http picks by a part of the path)
+#
+# fuzz, format and lint take clang 16, which Debian 13 doesn't have.
 
 SAN ?=
 FUZZ_SECONDS ?= 10
