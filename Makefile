@@ -9,14 +9,12 @@
 #   make fuzz    runs each fuzzer for FUZZ_SECONDS
 #   make format  lays the sources out (check-format only checks)
 #   make lint    runs clang-tidy over them (ONLY=base/http picks by a part of the path)
-#
-# fuzz, format and lint take clang 16, which Debian 13 doesn't have.
 
 SAN ?=
 FUZZ_SECONDS ?= 10
 JOBS ?= $(shell nproc)
 TEST_BUILD := build$(if $(SAN),-$(SAN))
-WITH_CLANG := -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
+WITH_CLANG := -DCMAKE_C_COMPILER=clang-19 -DCMAKE_CXX_COMPILER=clang++-19
 PROGRAMS := tessaly tessaly-cli tessaly-server inventory apigard-server ujrw-launcher-server \
   setupmerle portmerle hostmerle statmerle syncmerle
 SOURCES = $(shell git ls-files '*.cpp' '*.h')
@@ -67,16 +65,16 @@ fuzz:
 
 format:
 	@scripts/install-packages format
-	@clang-format-16 -i $(SOURCES)
+	@clang-format-19 -i $(SOURCES)
 
 check-format:
 	@scripts/install-packages format
-	@clang-format-16 --dry-run --Werror $(SOURCES)
+	@clang-format-19 --dry-run --Werror $(SOURCES)
 
 lint:
 	@scripts/install-packages build lint
 	@cmake -S . -B build-lint -G Ninja --log-level=WARNING -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON $(WITH_CLANG)
-	@run-clang-tidy-16 -quiet -p build-lint -j $(JOBS) '^(?!.*(_test\.cpp|\.pb\.cc)).*$(ONLY)'
+	@run-clang-tidy-19 -quiet -p build-lint -j $(JOBS) '^(?!.*(_test\.cpp|\.pb\.cc)).*$(ONLY)'
 
 clean:
 	rm -rf build build-*/

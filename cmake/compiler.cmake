@@ -5,10 +5,11 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Debug CACHE STRING "Debug or Release" FORCE)
 endif()
+set(DEBUG_INFO 1 CACHE STRING "The level of debug information: 2 lets a debugger show variables")
 set(SAN "" CACHE STRING "Sanitizers: address (with undefined), thread or fuzzer")
 
 # Line tables are all that stack traces need, and cost a fraction of full debug information.
-set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1 -D_GLIBCXX_ASSERTIONS")
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g${DEBUG_INFO} -D_GLIBCXX_ASSERTIONS")
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG -fstack-protector-strong")
 
 add_compile_options(
@@ -20,6 +21,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
                       -Wno-array-bounds -Wno-free-nonheap-object)
   # g++ 14 suspects references that functions return of leading into their temporary arguments.
   add_compile_options(-Wno-dangling-reference)
+else()
+  # clang objects to what the standard library of g++ 12 itself calls in std::stable_sort.
+  add_compile_options(-Wno-deprecated-declarations)
 endif()
 add_link_options(-fuse-ld=mold -Wl,--as-needed)
 include_directories(${CMAKE_SOURCE_DIR})

@@ -109,9 +109,7 @@ TEST_F(InstanceTest, TranslationFollowsTheLenses) {
     }
   };
   EXPECT_EQ(
-      failure([&] {
-        second.Translate({0, 0});
-      }),
+      failure([&] { second.Translate({0, 0}); }),
       "FIXME translation of instances from newer to older schema is not yet implemented - 0.1->0.0 was requested");
   EXPECT_EQ(failure([&] { first.Translate({2, 0}); }), "no schema in lineage with version 2.0, cannot translate");
   EXPECT_EQ(failure([&] { last.AsPredecessor(); }),

@@ -173,7 +173,9 @@ TEST_F(BulkTest, AnUnknownColumnStopsTheLoad) {
 
 TEST_F(BulkTest, AnAbandonedLoadCostsTheConnection) {
   ExpectStart(Table({{"a", types::Int}}), "[a] int");
-  { EXPECT_OK(Bulk(*conn, "people", {"a"}).AddRow(ctx, {1})); }
+  {
+    EXPECT_OK(Bulk(*conn, "people", {"a"}).AddRow(ctx, {1}));
+  }
   EXPECT_TRUE(conn->IsBroken());
 }
 

@@ -124,7 +124,7 @@ std::string Installation::Read(std::string_view path) const {
 }
 
 std::string Installation::AttributesOf(std::string_view path) const {
-  struct stat info {};
+  struct stat info{};
   if (stat(Resolve(path).c_str(), &info) < 0) {
     return "none";
   }

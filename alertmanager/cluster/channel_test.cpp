@@ -29,10 +29,7 @@ TEST(Channel, SendsLargeChangesToEachMember) {
   tasks::Signal release;
   const Channel::Callbacks callbacks{
       .Send = [&](std::string message) { gossiped.push_back(std::move(message)); },
-      .Peers =
-          [] {
-            return std::vector<gossip::Node>{{"a", {}, ""}, {"b", {}, ""}, {"c", {}, ""}};
-          },
+      .Peers = [] { return std::vector<gossip::Node>{{"a", {}, ""}, {"b", {}, ""}, {"c", {}, ""}}; },
       .SendOversize = [&](const Context& ctx, const gossip::Node& to, const std::string& message) -> Result<> {
         const auto part = MUST(protobuf::Unmarshal<clusterpb::Part>(message));
         TRY(sent.Send(ctx, to.Name + " " + part.Key + " " + std::to_string(part.Data.size())));

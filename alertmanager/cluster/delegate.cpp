@@ -49,8 +49,7 @@ Delegate::Delegate(const logging::Logger& logger, tasks::Clock& clock, prom::Reg
                                                         .Help = "Histogram of latencies for ping messages.",
                                                         .Buckets = {0.005, 0.01, 0.025, 0.05, 0.1, 0.25, 0.5}},
                                                        {"peer"})),
-      pruning(
-          clock, [this](const Context&) { HandleQueueDepth(); }, stop) {
+      pruning(clock, [this](const Context&) { HandleQueueDepth(); }, stop) {
   metrics.AddCallbackGauge(
       {.Name = "alertmanager_cluster_messages_queued", .Help = "Number of cluster messages which are queued."},
       [this] { return double(broadcasts.Size()); });

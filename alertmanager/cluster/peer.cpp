@@ -158,8 +158,7 @@ Peer::Peer(const logging::Logger& logger, tasks::Clock& clock, prom::Registry& r
             Refresh(ctx);
           },
           stop),
-      settling(
-          clock, [this](const Context& ctx) { Poll(ctx); }, stop) {
+      settling(clock, [this](const Context& ctx) { Poll(ctx); }, stop) {
   metrics
       .Add<prom::Gauge>({.Name = "alertmanager_cluster_peer_info",
                          .Help = "A metric with a constant '1' value labeled by peer name.",

@@ -50,8 +50,7 @@ AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& ro
       labels(std::move(labels)),
       key(text::Concat(route.Key(), ":", this->labels.String())),
       running(running),
-      flushes(
-          environment.Clock, [this](const Context&) { BeginFlush(); }, running.Patience()) {}
+      flushes(environment.Clock, [this](const Context&) { BeginFlush(); }, running.Patience()) {}
 
 bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
   alerts.Set(fingerprint, alert);

@@ -34,7 +34,7 @@ constexpr Curve Curves[] = {
     {KeyType::P521, "P-521", "secp521r1", 66},
 };
 
-const Curve* FindCurve(std::string_view Curve::*member, std::string_view name) {
+const Curve* FindCurve(std::string_view Curve::* member, std::string_view name) {
   const Curve* found = std::ranges::find(Curves, name, member);
   return found != std::end(Curves) ? found : nullptr;
 }

@@ -10,7 +10,7 @@ namespace {
 
 /// The number in the entry that one of the system's look-ups finds.
 template <class Entry, class LookUp>
-Result<unsigned> FindNumber(LookUp lookUp, unsigned Entry::*number, std::string_view kind, std::string_view name) {
+Result<unsigned> FindNumber(LookUp lookUp, unsigned Entry::* number, std::string_view kind, std::string_view name) {
   Entry entry{};
   Entry* found = nullptr;
   std::string texts(4096, '\0');

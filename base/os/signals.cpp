@@ -29,7 +29,7 @@ Result<> CatchSignals(std::initializer_list<int> signals) {
   if (caught[0] < 0 && pipe2(caught, O_CLOEXEC | O_NONBLOCK) < 0) {
     return LastError("pipe");
   }
-  struct sigaction action {};
+  struct sigaction action{};
   action.sa_handler = PassOn;
   action.sa_flags = SA_RESTART;
   sigfillset(&action.sa_mask);  // Or a signal that comes at the same moment would overtake the first.

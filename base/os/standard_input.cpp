@@ -26,7 +26,7 @@ class Silence {
     for (size_t i = 0; i < Endings.size(); i++) {
       sigaction(Endings[i], nullptr, &handlers[i]);
       if (handlers[i].sa_handler != SIG_IGN) {
-        struct sigaction action {};
+        struct sigaction action{};
         action.sa_handler = EndBySignal;
         sigaction(Endings[i], &action, nullptr);
       }
@@ -76,7 +76,7 @@ Result<std::string> ReadSome() {
 }  // namespace
 
 bool StandardInput::IsPiped() {
-  struct stat info {};
+  struct stat info{};
   return fstat(STDIN_FILENO, &info) == 0 && !S_ISCHR(info.st_mode);
 }
 

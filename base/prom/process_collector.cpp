@@ -38,7 +38,7 @@ struct Figure {
   const char* name;
   const char* help;
   Type type;
-  double Readings::*reading;
+  double Readings::* reading;
 };
 
 constexpr std::array<Figure, 7> Figures{{

@@ -95,10 +95,7 @@ TEST(Equal, FindsEveryDifferenceInItsPlace) {
       {[](Route& route) { route.Routes.erase(route.Routes.begin()); }, "[Routes 0/<nil>]"},
       {[](Route& route) { route.Routes.insert(route.Routes.begin() + 1, RouteNamed("x")); }, "[Routes <nil>/1]"},
       {[](Route& route) { route.GroupBy = {"x"}; }, "[GroupBy]"},
-      {[](Route& route) {
-         route.Weights = {{9, 2}, {11, 1}};
-       },
-       "[Weights 10][Weights 11][Weights 9]"},
+      {[](Route& route) { route.Weights = {{9, 2}, {11, 1}}; }, "[Weights 10][Weights 11][Weights 9]"},
       {[](Route& route) { route.Limit = 0; }, "[Limit]"},
       {[](Route& route) { route.Match.Text = "x"; }, "[Match]"},
       {[](Route& route) { route.Since = Time::FromUnix(1000, 1); }, "[Since]"},

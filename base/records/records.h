@@ -268,8 +268,7 @@ constexpr Type DescribeBuiltIn() {
   } else if constexpr (requires(T& optional) { optional.reset(); }) {
     return DescribeOptional<T>();
   } else {
-    static_assert(
-        requires { typename T::value_type; }, "this type is not described: see RECORD and DESCRIBE");
+    static_assert(requires { typename T::value_type; }, "this type is not described: see RECORD and DESCRIBE");
     return DescribeList<T>();
   }
 }

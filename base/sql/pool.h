@@ -60,7 +60,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Result<std::shared_ptr<PooledConnection>> Acquire(const Context& ctx);
 
   template <class T>
-  void SetLimit(T Limits::*limit, T value) {
+  void SetLimit(T Limits::* limit, T value) {
     Discarded discarded;
     const std::lock_guard lock(mutex);
     limits.*limit = std::max(value, T{});

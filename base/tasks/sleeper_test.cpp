@@ -107,8 +107,7 @@ TEST(Sleeper, StoppingEndsARunAndEveryLaterOne) {
         stopped.Set();
       },
       parent);
-  Sleeper neverRuns(
-      clock, [&](const Context&) { ++runs; }, parent);
+  Sleeper neverRuns(clock, [&](const Context&) { ++runs; }, parent);
   stopsItself.Wake();
   EXPECT_OK(stopped.Wait({}));
   parent.Cancel();

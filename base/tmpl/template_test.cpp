@@ -57,10 +57,7 @@ FuncMap Functions() {
   return {
       {"join", [](std::string_view glue, const std::vector<std::string>& texts) { return text::Join(texts, glue); }},
       {"list", [](Arguments values) { return List(values.begin(), values.end()); }},
-      {"args",
-       [](Arguments values) {
-         return Args{{values.begin(), values.end()}};
-       }},
+      {"args", [](Arguments values) { return Args{{values.begin(), values.end()}}; }},
       {"fail", []() -> Result<bool> { return ErrBroken; }},
       {"adder", [](int first) { return Value(Function([first](int8_t second) { return first + second; })); }},
   };

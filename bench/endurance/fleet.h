@@ -202,7 +202,7 @@ class Fleet {
     if (usages.size() < 2 * Few) {
       return;
     }
-    const auto check = [&](std::string_view what, int64_t Usage::*amount, int64_t tolerance) {
+    const auto check = [&](std::string_view what, int64_t Usage::* amount, int64_t tolerance) {
       const int64_t early = std::ranges::max(usages | std::views::take(Few), {}, amount).*amount;
       const int64_t late = std::ranges::min(usages | std::views::drop(usages.size() - Few), {}, amount).*amount;
       if (late > early * 9 / 8 + tolerance) {

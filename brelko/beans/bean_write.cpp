@@ -15,9 +15,9 @@ namespace {
 using records::Ref;
 
 struct StepsOfVerb {
-  Processors::Step Processors::*Before;
-  Processors::Step Processors::*After;
-  OpenTransaction::Steps OpenTransaction::*Queue;
+  Processors::Step Processors::* Before;
+  Processors::Step Processors::* After;
+  OpenTransaction::Steps OpenTransaction::* Queue;
 };
 
 const StepsOfVerb& StepsOf(BeanWrite::Verb verb) {

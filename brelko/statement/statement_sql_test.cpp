@@ -52,9 +52,7 @@ TEST(StatementTextTest, ChainsMakeOneSelect) {
            "LEFT JOIN `team` AS `t` ON t.id = ? WHERE `m`.`id`=? [1 2 3 9]"},
           {[](Session& session) { session.Distinct("age").Asc("id").Limit(1, 1).Count(Member{}).Ignore(); },
            "SELECT count(DISTINCT `age`) FROM `member` []"},
-          {[](Session& session) {
-             session.Sums(Member{}, {"age", "age * id"}).Ignore();
-           },
+          {[](Session& session) { session.Sums(Member{}, {"age", "age * id"}).Ignore(); },
            "SELECT COALESCE(sum(`age`),0), COALESCE(sum(age * id),0) FROM `member` []"},
       });
 }
@@ -94,9 +92,7 @@ TEST(StatementTextTest, OracleTextsWithoutAServer) {
           {[](Session& session) { session.Table("t").Exist().Ignore(); }, "SELECT * FROM  [t]  WHERE ROWNUM=1 []"},
           {[](Session& session) { session.Table("t").Where("a").Exist().Ignore(); },
            "SELECT * FROM [t]  WHERE ((a)) AND ROWNUM=1 []"},
-          {[](Session& session) {
-             session.Cols("age").Insert(std::vector<Member>{{.Age = 1}, {.Age = 2}}).Ignore();
-           },
+          {[](Session& session) { session.Cols("age").Insert(std::vector<Member>{{.Age = 1}, {.Age = 2}}).Ignore(); },
            "INSERT ALL INTO [member] ([age]) VALUES (:1) INTO [member] ([age]) VALUES (:2) SELECT 1 FROM DUAL [1 2]"},
       });
 }

@@ -22,7 +22,7 @@ using Endpoint = std::function<Reply(const http::Request& request, const url::Va
 
 /// Storage systems, or one kind of their parts.
 struct StorageResource {
-  http::Handler API::*Handler;
+  http::Handler API::* Handler;
   linkgenerator::StorageLinkResolver* ResolveLink;
   std::string_view Parameter{};  ///< Names the part.
   std::string_view LogName{};
@@ -98,7 +98,7 @@ Endpoint ForSearchPanel(const linelog::LineWriter& log) {
 }  // namespace
 
 void ConfigureAPI(UjrwLauncherAPI& api, const Settings& settings, const linelog::LineWriter& log) {
-  const auto install = [&api](http::Handler API::*slot, Endpoint endpoint) {
+  const auto install = [&api](http::Handler API::* slot, Endpoint endpoint) {
     const Operation& operation = *std::ranges::find(Operations(), slot, &Operation::Handler);
     api.*slot = [&operation, endpoint = std::move(endpoint)](http::ResponseWriter& writer, http::Request& request) {
       if (const std::optional<url::Values> parameters = BindRequest(operation, writer, request)) {

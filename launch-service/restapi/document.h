@@ -23,7 +23,7 @@ struct Parameter {
 /// A GET request.
 struct Operation {
   std::string_view Path;
-  http::Handler UjrwLauncherAPI::*Handler;
+  http::Handler UjrwLauncherAPI::* Handler;
   std::vector<Parameter> Parameters{};
   /// What the address in a 307 is for; empty when there is no 307.
   std::string_view Redirect = "redirect url to launch ujrw";

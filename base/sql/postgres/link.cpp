@@ -78,8 +78,7 @@ Result<> Link::Connect(const Context& ctx, const Options& options) {
     return LibraryFailure("dial");
   }
   // Unless it is told otherwise, libpq prints the server's notices on standard error.
-  PQsetNoticeProcessor(
-      handle, [](void*, const char*) {}, nullptr);
+  PQsetNoticeProcessor(handle, [](void*, const char*) {}, nullptr);
   PQsetErrorVerbosity(handle, PQERRORS_VERBOSE);
   for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(handle)) {
     if (state == PGRES_POLLING_FAILED) {

@@ -118,9 +118,7 @@ TEST_F(WritersTest, ACallThatLocksItselfOutFails) {
 TEST_F(WritersTest, AWriteThatFailsOrIsLeftGivesUpItsTurn) {
   const std::array<std::function<void()>, 4> endings{
       [&] { EXPECT_FALSE(db->Exec(ctx, "INSERT INTO item VALUES (abs(-9223372036854775807 - 1))").Ok()); },
-      [&] {
-        EXPECT_FALSE(db->Exec(ctx, "INSERT INTO item VALUES (?)", {1, 2}).Ok());
-      },
+      [&] { EXPECT_FALSE(db->Exec(ctx, "INSERT INTO item VALUES (?)", {1, 2}).Ok()); },
       [&] { EXPECT_OK(db->Query(ctx, "INSERT INTO item VALUES (1), (2) RETURNING n")); },
       [&] { EXPECT_OK(db->Begin(ctx)); },
   };

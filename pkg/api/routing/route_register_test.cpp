@@ -29,10 +29,8 @@ std::string Trail(const App& app, std::string_view method, std::string_view path
 TEST(RouteRegister, OrdersNamedGroupAndOwnHandlers) {
   RouteRegister routes({MarksPattern("own")});
   const auto addUsers = [](RouteRegister& users) { users.Get("/:id", Marks("route"), Says("")); };
-  routes.Group(
-      "/api", [&](RouteRegister& api) { api.Group("/users", addUsers, Marks("inner")); }, Marks("outer"));
-  routes.Insert(
-      "/api/users", [](RouteRegister& users) { users.Post("/", Says("")); }, Marks("inserted"));
+  routes.Group("/api", [&](RouteRegister& api) { api.Group("/users", addUsers, Marks("inner")); }, Marks("outer"));
+  routes.Insert("/api/users", [](RouteRegister& users) { users.Post("/", Says("")); }, Marks("inserted"));
   routes.Insert("/nowhere", [](RouteRegister&) { FAIL(); });
 
   App app;

@@ -182,7 +182,9 @@ TEST(ExecutionTrace, HoldsTasksWaitsAndSystemCalls) {
   const testkit::TempFolder folder;
   io::StringWriter output;
   const auto trace = MUST(ExecutionTrace::Start(output));
-  { const Lingerer finished; }
+  {
+    const Lingerer finished;
+  }
   folder.Write("file", "content");
   const Lingerer unfinished;
   ASSERT_OK(trace->Stop());

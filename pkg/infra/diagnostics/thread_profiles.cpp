@@ -107,7 +107,7 @@ Result<std::unique_lock<std::mutex>> Open(Mailbox& mailbox) {
     return ErrBusy;
   }
   CapturedStack().Capture(nullptr);
-  struct sigaction action {};
+  struct sigaction action{};
   action.sa_sigaction = OnSignal;
   action.sa_flags = SA_SIGINFO | SA_RESTART;
   if (sigaction(SIGPROF, &action, nullptr) < 0) {

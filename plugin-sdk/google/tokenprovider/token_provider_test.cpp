@@ -28,10 +28,7 @@ TEST_F(GoogleTokens, AreSharedByKindDataSourceRouteAndScopes) {
                      .JwtTokenConfig = {"robot", net::testkit::Authority().Issue({.RSA = true}).Key, service.URL()}};
   const std::pair<void (*)(Config&), std::string_view> changes[] = {
       {[](Config&) {}, "token-1"},
-      {[](Config& config) {
-         config.Scopes = {"a", "b"};
-       },
-       "token-1"},
+      {[](Config& config) { config.Scopes = {"a", "b"}; }, "token-1"},
       {[](Config& config) { config.DataSourceUpdated += 999ms; }, "token-1"},
       {[](Config& config) { config.DataSourceUpdated += 1s; }, "token-2"},
       {[](Config& config) { config.DataSourceID = 2; }, "token-3"},

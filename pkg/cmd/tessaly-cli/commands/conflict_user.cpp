@@ -28,7 +28,7 @@ struct Account {
 /// The accounts by their addresses, or logins, in lower case.
 class Spellings {
  public:
-  Spellings(const std::vector<Account>& accounts, std::string Account::*field) : field(field) {
+  Spellings(const std::vector<Account>& accounts, std::string Account::* field) : field(field) {
     for (const Account& account : accounts) {
       byLowerCase[text::ToLower(account.*field)].push_back(&account);
     }
@@ -42,7 +42,7 @@ class Spellings {
   }
 
  private:
-  std::string Account::*const field;
+  std::string Account::* const field;
   std::unordered_map<std::string, std::vector<const Account*>> byLowerCase;
 };
 

@@ -227,7 +227,7 @@ class Writer {
   }
 
   template <class Row, class Holder>
-  Result<> Link(std::vector<Row> rows, Holder Row::*holder, std::string_view ifLinked) {
+  Result<> Link(std::vector<Row> rows, Holder Row::* holder, std::string_view ifLinked) {
     if (rows.empty()) {
       return {};
     }

@@ -41,10 +41,10 @@ class FolderServiceImpl final : public FolderService {
     std::vector<models::Folder> folders;
     for (const models::Hit& hit :
          TRY(services.Search.SearchHandler(ctx, {.SignedInUser = &user,
-                                                .Limit = limit,
-                                                .Page = page,
-                                                .Type = std::string(searchstore::TypeFolder),
-                                                .Permission = models::PermissionType::View}))) {
+                                                 .Limit = limit,
+                                                 .Page = page,
+                                                 .Type = std::string(searchstore::TypeFolder),
+                                                 .Permission = models::PermissionType::View}))) {
       folders.push_back({.Id = hit.ID, .Uid = hit.UID, .Title = hit.Title});
     }
     return folders;

@@ -49,8 +49,7 @@ bool BelongsToGit(std::string_view name) {
 
 std::string OneElement(std::string_view name) {
   std::string element(name);
-  std::ranges::replace_if(
-      element, [](char byte) { return byte == '/' || byte == '\\' || byte == '\0'; }, '-');
+  std::ranges::replace_if(element, [](char byte) { return byte == '/' || byte == '\\' || byte == '\0'; }, '-');
   if (element == "." || element == "..") {
     return "-";
   }

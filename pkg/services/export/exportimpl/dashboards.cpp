@@ -72,8 +72,7 @@ DESCRIBE(FolderFile, FIELD(Title, .json = "title"));
 /// The name of a folder for its title.
 std::string CleanFileName(std::string_view title) {
   std::string name(title);
-  std::ranges::replace_if(
-      name, [](char byte) { return byte == '/' || byte == '\\' || byte == ':'; }, '-');
+  std::ranges::replace_if(name, [](char byte) { return byte == '/' || byte == '\\' || byte == ':'; }, '-');
   return filestorage::ValidatePath("/" + name).Ok() ? OneElement(name) : crypto::NewUuid();
 }
 

@@ -345,9 +345,7 @@ TEST_P(LibraryElementsAPITest, OfSimultaneousSavesOfADashboardTheLastConnects) {
   };
   EXPECT_OK(sqlstore::testkit::Race(
       *graph.SQLStore, [&](const Context& inside) { return connect(inside, {"b"}); },
-      [&] {
-        return connect(ctx, {"a", "b"});
-      }));
+      [&] { return connect(ctx, {"a", "b"}); }));
   EXPECT_EQ(MUST(graph.LibraryElements->GetElementsForDashboard(ctx, home.Id)).size(), 2);
 }
 

@@ -20,7 +20,7 @@ std::string SizeClass(int64_t value, std::initializer_list<int64_t> bounds) {
 void UsageStats::Add(const Sample& sample) {
   const std::lock_guard lock(mutex);
   ++count;
-  for (int64_t Sample::*const member : {&Sample::Clients, &Sample::Users, &Sample::Channels, &Sample::Nodes}) {
+  for (int64_t Sample::* const member : {&Sample::Clients, &Sample::Users, &Sample::Channels, &Sample::Nodes}) {
     most.*member = std::max(most.*member, sample.*member);
     sum.*member += sample.*member;
   }

@@ -89,7 +89,7 @@ void RulesGroup::SortByGroupIndex() {
 }
 
 void PatchPartialAlertRule(const AlertRule& existing, AlertRule& partial) {
-  const auto fill = [&](auto AlertRule::*field, const auto& missing) {
+  const auto fill = [&](auto AlertRule::* field, const auto& missing) {
     if (partial.*field == missing) {
       partial.*field = existing.*field;
     }

@@ -243,14 +243,12 @@ class Provisioner {
       return error.Is(ngalert::store::ErrVersionConflict) || error.Is(ErrAlertRuleMissing) ||
              (!stored && Find(ctx, entry).Or({}).has_value());
     };
-    const Result<> saved = utils::ApplyDespiteConflicts(
-        ctx, [&] { return upsert(ctx); }, isConflict);
+    const Result<> saved = utils::ApplyDespiteConflicts(ctx, [&] { return upsert(ctx); }, isConflict);
     if (!saved.Is(ErrAlertRuleTitleConflict)) {
       return saved;
     }
     // The rule that has the title may be about to give it up.
-    return utils::ApplyDespiteConflicts(
-        ctx, [&] { return SaveRenamedRules(upsert); }, isConflict);
+    return utils::ApplyDespiteConflicts(ctx, [&] { return SaveRenamedRules(upsert); }, isConflict);
   }
 
   Result<std::optional<ProvisionedRule>> Find(const Context& within, const RuleEntry& entry) const {

@@ -29,7 +29,7 @@ struct PassedOver {
 /// Whether a file's deletion of `name` is left out, because the entry that would make it anew has a missing
 /// organisation and so an `OrgID` of 0. The number may just be mistyped, which must not cost anything.
 template <class Entry>
-bool IsSpared(int64_t orgID, std::string_view name, const std::vector<Entry>& entries, std::string Entry::*nameOf) {
+bool IsSpared(int64_t orgID, std::string_view name, const std::vector<Entry>& entries, std::string Entry::* nameOf) {
   return std::ranges::none_of(entries,
                               [&](const Entry& entry) { return entry.OrgID == orgID && entry.*nameOf == name; }) &&
          std::ranges::any_of(entries, [&](const Entry& entry) {

@@ -17,7 +17,7 @@ namespace {
 constexpr size_t DataKeySize = 16;
 constexpr sqlstore::SessionKey<std::vector<PlainDataKey>> UncommittedKeys;
 
-std::optional<PlainDataKey> FindUncommitted(const Context& ctx, std::string PlainDataKey::*field,
+std::optional<PlainDataKey> FindUncommitted(const Context& ctx, std::string PlainDataKey::* field,
                                             const std::string& wanted) {
   sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx);
   if (transaction == nullptr) {

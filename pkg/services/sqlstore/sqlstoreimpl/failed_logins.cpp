@@ -30,8 +30,7 @@ Result<> LeaveOutNamesOfOthers(DBSession& session, const user::User& account, Fa
   // pattern fails or, with "_", may hold up all writers for minutes.
   constexpr ptrdiff_t longestPattern = 190;
   std::string pattern = first.substr(0, std::min(shared, longestPattern)) + '%';
-  std::ranges::replace_if(
-      pattern, [](char c) { return !text::IsAsciiAlphanumeric(c) || c == 'i' || c == 'k'; }, '%');
+  std::ranges::replace_if(pattern, [](char c) { return !text::IsAsciiAlphanumeric(c) || c == 'i' || c == 'k'; }, '%');
   session.Cols("id", "login", "email").Where("LOWER(login) LIKE ? OR LOWER(email) LIKE ?", pattern, pattern);
   for (const user::User& other : TRY(session.Find<user::User>())) {
     if (other.ID != account.ID) {

@@ -49,7 +49,7 @@ constexpr Figure Figures[] = {
 
 class PoolCollector final : public prom::Collector {
  public:
-  PoolCollector(PoolStatsSource source, std::string_view prefix, std::string_view Figure::*name, prom::Labels labels)
+  PoolCollector(PoolStatsSource source, std::string_view prefix, std::string_view Figure::* name, prom::Labels labels)
       : source(std::move(source)), prefix(prefix), name(name), labels(std::move(labels)) {}
 
   std::vector<prom::Description> Describe() const override {
@@ -73,7 +73,7 @@ class PoolCollector final : public prom::Collector {
 
   const PoolStatsSource source;
   const std::string_view prefix;
-  std::string_view Figure::*const name;
+  std::string_view Figure::* const name;
   const prom::Labels labels;
 };
 

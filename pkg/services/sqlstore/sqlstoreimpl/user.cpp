@@ -40,7 +40,7 @@ Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const u
 
 struct IdentityColumn {
   std::string_view Name;
-  std::string user::User::*Field;
+  std::string user::User::* Field;
 };
 
 constexpr IdentityColumn Email{"email", &user::User::Email};

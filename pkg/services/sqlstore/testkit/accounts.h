@@ -51,7 +51,7 @@ class AccountsTest : public StoreTest {
 
 /// One field of each record, for comparing lists.
 template <class Record, class Field>
-std::vector<Field> Pluck(const std::vector<Record>& records, Field Record::*field) {
+std::vector<Field> Pluck(const std::vector<Record>& records, Field Record::* field) {
   std::vector<Field> values;
   for (const Record& record : records) {
     values.push_back(record.*field);

@@ -65,8 +65,7 @@ TEST_F(ResourceCalls, TheHandlerSeesTheWholeCall) {
   const CancelScope ended = Context().WithCancel();
   ended.Cancel();
   http::Request seen;
-  ASSERT_OK(Call(
-      call, [&](http::ResponseWriter&, http::Request& request) { seen = request; }, ended));
+  ASSERT_OK(Call(call, [&](http::ResponseWriter&, http::Request& request) { seen = request; }, ended));
   EXPECT_EQ(seen.Method, "PUT");
   EXPECT_THAT(std::vector(seen.Header.begin(), seen.Header.end()),
               ElementsAre(http::Header::Field{"x-lower", "1"}, http::Header::Field{"x-lower", "2"}));

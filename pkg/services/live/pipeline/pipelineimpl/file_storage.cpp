@@ -57,7 +57,7 @@ bool IsOf(const Record& record, int64_t orgID) {
 
 /// The first record of the organisation that has the key.
 template <class Stored, class Record>
-auto Find(std::vector<Stored>& all, int64_t orgID, std::string Record::*key, std::string_view value) {
+auto Find(std::vector<Stored>& all, int64_t orgID, std::string Record::* key, std::string_view value) {
   return std::ranges::find_if(all, [&](const Stored& record) { return IsOf(record, orgID) && record.*key == value; });
 }
 

@@ -352,10 +352,7 @@ TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedAgain) {
   // The alert goes on all the same.
   EXPECT_THAT(storedAfter({fires, failure, failure}, evaluate(failure)), UnorderedElementsAre("Alerting ", "Error "));
   EXPECT_THAT(storedAfter({fires, failure, failure}, restart), UnorderedElementsAre("Alerting ", "Error "));
-  EXPECT_THAT(storedAfter({failure},
-                          [&] {
-                            manager->ResetStateByRuleUID(ctx, {1, "r"});
-                          }),
+  EXPECT_THAT(storedAfter({failure}, [&] { manager->ResetStateByRuleUID(ctx, {1, "r"}); }),
               ElementsAre("Normal MissingSeries"));
 }
 
