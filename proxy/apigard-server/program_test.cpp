@@ -180,6 +180,7 @@ TEST_F(SignedInTest, CallsReachTheirServersAndFailuresAreTold) {
            "[ERROR] 418 : GET /v1/inventory/x/teapot\n",
            "[ERROR] API instance (API Type: ardentix, API ID: 8%0A) not found\n",
            "[ERROR] 404 Not Found: GET /v1/ardentix/8%0A/\n",
+           "[ERROR] GET \"http://127.0.0.1:1/base/a?b\": dial tcp 127.0.0.1:1: connect: connection refused\n",
            "[ERROR] 500 Internal Server Error: GET /base/a?b\n",
            "[ERROR] 405 Method Not Allowed: POST /v1/logout\n",
        }) {

@@ -46,8 +46,9 @@ void Forward(http::ResponseWriter& writer, const http::Request& request, const u
       },
       .ErrorHandler =
           [&](http::ResponseWriter& writer, const http::Request& outgoing, const Error& error) {
-            answers::AbortIfGone(log, request.Context,
-                                 http::RequestError{outgoing.Method, outgoing.URL.Redacted(), error}.Text());
+            const std::string failure = http::RequestError{outgoing.Method, outgoing.URL.Redacted(), error}.Text();
+            answers::AbortIfGone(log, request.Context, failure);
+            log.Write(linelog::Level::Error, failure);
             answers::ErrorResponse(log, writer, outgoing, http::StatusInternalServerError, error);
           },
       .ErrorLog = [](std::string_view) {},
