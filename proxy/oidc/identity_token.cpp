@@ -44,7 +44,8 @@ bool IsFor(const json::Value& audiences, std::string_view client) {
 
 Result<Provider> Discover(const Context& ctx, const http::Client& via, std::string_view issuer) {
   const std::string url = text::Concat(text::TrimSuffix(issuer, "/"), "/.well-known/openid-configuration");
-  const json::Value document = TRY(json::Parse(TRY(Fetch(ctx, via, url))));
+  const json::Value document =
+      TRY_OR(json::Parse(TRY(Fetch(ctx, via, url))), errors::Format("reading %s: %w", url, error));
   Provider provider{.Issuer = std::string(document["issuer"].AsString().value_or("")),
                     .KeysURL = std::string(document["jwks_uri"].AsString().value_or(""))};
   if (provider.Issuer != issuer) {
@@ -77,7 +78,8 @@ Result<json::Value> VerifyIdentityToken(const Context& ctx, const http::Client& 
   if (std::ranges::count(provider.Algorithms, signedToken.Algorithm()) == 0) {
     return errors::Format("the issuer does not sign with %q", signedToken.Algorithm());
   }
-  const KeySet::Keys present = TRY(keys.Read(TRY(Fetch(ctx, via, provider.KeysURL))));
+  const KeySet::Keys present = TRY_OR(keys.Read(TRY(Fetch(ctx, via, provider.KeysURL))),
+                                      errors::Format("reading %s: %w", provider.KeysURL, error));
   json::Value claims = TRY(json::Parse(TRY(VerifiedPayload(signedToken, *present))));
   if (claims["iss"].AsString() != provider.Issuer) {
     return errors::Format("the token is from the issuer %v", claims["iss"]);

@@ -181,6 +181,7 @@ class ScriptedProvider {
   }
 
   std::string Algorithms = R"(["ES256","none","HS256"])";
+  std::string OddKeys;  ///< Answered in place of the keys, if it isn't empty.
   std::atomic<int> Renewals = 0;
   tasks::Signal RenewalHasBegun;
   tasks::Signal RenewalMayEnd;
@@ -199,7 +200,7 @@ class ScriptedProvider {
         KeysWereAskedFor.Set();
         const Error whenTheProxyLeaves = tasks::WaitForEnd(request.Context);
       }
-      return issuer.JWKSet();
+      return OddKeys.empty() ? issuer.JWKSet() : OddKeys;
     }
     if (request.URL.Path == "/me") {
       writer.WriteHeader(UserInfoStatus);
@@ -304,8 +305,16 @@ TEST(SignIn, SessionsEnd) {
 
   provider.Algorithms = R"(["ES256"])";
   signIn();
+  provider.OddKeys = "<html>";
+  EXPECT_THAT(ann.Open(), StartsWith(toSignIn));
+  const std::string issuer = provider.GetSettings().IssuerURI;
+  EXPECT_THAT(ann.written.Text, HasSubstr(text::Format("[ERROR] Verify function failed: reading %s/keys: ", issuer)));
+
+  provider.OddKeys.clear();
+  signIn();
   provider.Algorithms = "junk";
-  EXPECT_THAT(ann.Open(), StartsWith("401 Invalid operation: "));
+  EXPECT_THAT(ann.Open(),
+              StartsWith(text::Format("401 Invalid operation: reading %s/.well-known/openid-configuration: ", issuer)));
   EXPECT_THAT(ann.Open(), StartsWith(toSignIn));
 }
 
