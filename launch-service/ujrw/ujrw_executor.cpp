@@ -65,20 +65,25 @@ Result<std::string> UjrwExecutor::Access(const Context& ctx, const std::string& 
 }
 
 Result<std::string> UjrwExecutor::Exchange(const Context& ctx, const std::string& url, std::string_view body) const {
-  const Error unavailable =
-      Failure(http::StatusInternalServerError, text::Concat("internal server error occurred while accessing ", url));
+  const auto unavailable = [&](std::string_view reason) {
+    if (!ctx.IsDone()) {
+      log->Print(Level::Error, "failed to access %s. raw error message: %s", url, reason);
+    }
+    return Failure(http::StatusInternalServerError,
+                   text::Concat("internal server error occurred while accessing ", url));
+  };
   http::Request request =
-      TRY_OR(http::NewRequest(ctx, body.empty() ? "GET" : "POST", url, std::string(body)), unavailable);
+      TRY_OR(http::NewRequest(ctx, body.empty() ? "GET" : "POST", url, std::string(body)), unavailable(error.Text()));
   request.Header.Set("Authorization", GenerateAuth());
   if (!body.empty()) {
     request.Header.Set("Content-Type", "application/json");
   }
-  Answer answer = TRY_OR(Ask(*client, std::move(request)), unavailable);
+  Answer answer = TRY_OR(Ask(*client, std::move(request)), unavailable(error.Text()));
   if (answer.Status == http::StatusOK) {
     return std::move(answer.Body);
   }
   if (answer.Status == http::StatusInternalServerError || answer.Status == http::StatusServiceUnavailable) {
-    return unavailable;
+    return unavailable(text::Format("%d %s", answer.Status, http::StatusText(answer.Status)));
   }
   if (IsRedirect(answer.Status)) {
     log->Print(Level::Error, "failed to access %s. raw error message: %s", url, "auto redirect is disabled");

@@ -61,6 +61,28 @@ TEST_F(UjrwExecutorTest, LogsItsCalls) {
                                url)));
 }
 
+TEST_F(UjrwExecutorTest, LogsWhyAServerIsUnavailable) {
+  const std::string down = text::Format("127.0.0.1:%d", testkit::FreePort());
+  const std::string path = "/Skerrow/v1/objects/Morvelt";
+  server.Override(503, "");
+  const std::pair<std::string, std::string> cases[] = {
+      {server.URL(), "503 Service Unavailable"},
+      {"http://" + down,
+       text::Format(R"(GET "http://%s%s": dial tcp %s: connect: connection refused)", down, path, down)},
+  };
+  for (const auto& [url, reason] : cases) {
+    FailureAt(url);
+    EXPECT_THAT(output.Text,
+                HasSubstr(text::Format("[ERROR] failed to access %s%s. raw error message: %s\n", url, path, reason)));
+  }
+
+  output.Text.clear();
+  const CancelScope callerLeft = Context().WithCancel();
+  callerLeft.Cancel();
+  EXPECT_FALSE(UjrwExecutor(client, log, {.Url = server.URL(), .Token = "token"}).GetStorageList(callerLeft));
+  EXPECT_THAT(output.Text, testing::Not(HasSubstr("[ERROR]")));
+}
+
 TEST_F(UjrwExecutorTest, SignsInByNameWithoutAToken) {
   server.Override([](http::ResponseWriter& writer, http::Request& request, std::string_view) {
     writer.WriteHeader(request.BasicAuth() == http::Credentials{"ann", "s3cret"} ? 200 : 401);
