@@ -67,6 +67,10 @@ TEST(API, DescribesItself) {
   EXPECT_THAT(page, testing::StartsWith("200 text/html; charset=utf-8 <!DOCTYPE html>"));
   EXPECT_THAT(page, testing::HasSubstr("<title>ujrw-launcher server</title>"));
   EXPECT_THAT(page, testing::HasSubstr("GET /v1/search-panel/callback"));
+  const url::URL link = MUST(url::Parse(text::Cut(text::Cut(page, "<a href=\"").After, "\"").Before));
+  for (const std::string root : {"http://localhost:25081", "https://gateway/ujrw-launcher"}) {
+    EXPECT_EQ(MUST(url::Parse(root + "/v1/docs")).ResolveReference(link).String(), root + "/swagger.json");
+  }
 }
 
 TEST(ServeError, TellsCodesThatAreNoStatusInTheBody) {

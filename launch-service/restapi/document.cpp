@@ -152,7 +152,7 @@ std::string DocumentationPage() {
   std::string page = text::Concat(
       "<!DOCTYPE html>\n<html lang=\"en\">\n<head>\n<meta charset=\"utf-8\">\n<title>", Title,
       "</title>\n<style>body { font-family: sans-serif; margin: 2em; }</style>\n</head>\n<body>\n<h1>", Title,
-      "</h1>\n<p>The requests that this server answers, as its <a href=\"/swagger.json\">API document</a> has "
+      "</h1>\n<p>The requests that this server answers, as its <a href=\"../swagger.json\">API document</a> has "
       "them.</p>\n");
   for (const Operation& operation : Operations()) {
     page.append(text::Format("<h2>GET %s%s</h2>\n<ul>\n", BasePath, operation.Path));
