@@ -37,7 +37,7 @@ std::vector<Row> ReadTable() {
   return rows;
 }
 
-std::string CallersOf(const Row& row) {
+std::string CallersOf(const Row& row, std::string_view text = {}) {
   static const std::map<std::string_view, std::string_view> sentences = {
       {"server-admin", "For administrators of the server."},
       {"admin", "For Admins of the organisation."},
@@ -48,7 +48,7 @@ std::string CallersOf(const Row& row) {
       {"visitor", "For whoever has signed in, and anonymous visitors where they are let in."},
       {"stranger", "For everybody."},
       {"signed-out", "For whoever has not signed in."}};
-  const std::string_view callers = sentences.at(row.LeastCaller);
+  const std::string_view callers = text.starts_with(NamesCallers) ? "" : sentences.at(row.LeastCaller);
   return row.Setting.empty() ? std::string(callers)
                              : text::Concat(callers, " Only with the setting `", row.Setting, "`.");
 }
@@ -274,7 +274,7 @@ class Builder {
       api.Operations.push_back({.Route = {route.Method, row->Route.Pattern},
                                 .Page = page,
                                 .Title = section.Title,
-                                .Callers = CallersOf(*row),
+                                .Callers = CallersOf(*row, section.Text),
                                 .Text = std::string(text::TrimSpace(section.Text)),
                                 .Parameters = ParametersOf(section, route),
                                 .Body = body,

@@ -45,11 +45,15 @@ struct Response {
   std::string_view MediaType = "application/json";
 };
 
+/// How a text begins that itself says who may call, because more than the role decides. The table of routes only knows
+/// who gets past the guard.
+inline constexpr std::string_view NamesCallers = "For whoever ";
+
 struct Operation {
   reference::Route Route;
   std::string Page;  ///< The title; empty if no page tells of the route.
   std::string Title;
-  std::string Callers;
+  std::string Callers;  ///< Who may call, unless `Text` says it, and the setting that it takes.
   std::string Text;
   std::vector<Parameter> Parameters;
   Schema Body;                                      ///< Without a type where nothing is sent.

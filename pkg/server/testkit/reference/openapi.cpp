@@ -83,10 +83,15 @@ class Document {
   }
 
   void WriteOperation(const Operation& operation) {
-    out.BeginObject().Key("operationId").String(OperationID(operation.Route));
+    const std::string id = OperationID(operation.Route);
+    out.BeginObject().Key("operationId").String(id);
     out.Key("tags").BeginArray().String(operation.Page).EndArray();
     out.Key("summary").String(operation.Title);
-    out.Key("description").String(text::TrimSpace(text::Concat(operation.Callers, "\n\n", operation.Text)));
+    const std::string_view callers = text::TrimSpace(operation.Callers);
+    out.Key("description")
+        .String(text::TrimSpace(operation.Text.starts_with(NamesCallers)
+                                    ? text::Concat(operation.Text, "\n\n", callers)
+                                    : text::Concat(callers, "\n\n", operation.Text)));
     if (operation.Callers.starts_with("For everybody")) {
       out.Key("security").BeginArray().EndArray();
     }
@@ -99,7 +104,9 @@ class Document {
     }
     if (!operation.Body.Type.empty()) {
       out.Key("requestBody").BeginObject().Key("required").Bool(true);
-      WriteContent(operation.MediaType, operation.Body, operation.Example);
+      // Client generators name the type after it.
+      const std::string title = text::Concat(text::AsciiUpper(id.substr(0, 1)), id.substr(1), "Request");
+      WriteContent(operation.MediaType, operation.Body, operation.Example, title);
       out.EndObject();
     }
     out.Key("responses").BeginObject();
@@ -141,9 +148,10 @@ class Document {
     out.EndObject();
   }
 
-  void WriteContent(std::string_view type, const Schema& schema, std::string_view example) {
+  void WriteContent(std::string_view type, const Schema& schema, std::string_view example,
+                    std::string_view title = {}) {
     out.Key("content").BeginObject().Key(type).BeginObject().Key("schema");
-    WriteSchema(schema);
+    WriteSchema(schema, title);
     if (type == "text/plain" && !example.empty()) {
       out.Key("example").String(example);
     } else {
@@ -159,7 +167,8 @@ class Document {
     }
   }
 
-  void WriteSchema(const Schema& schema) {
+  /// Only a type without a name gets the title.
+  void WriteSchema(const Schema& schema, std::string_view title = {}) {
     static const std::map<std::string_view, std::pair<std::string_view, std::string_view>> plain = {
         {"text", {"string", ""}},      {"time", {"string", "date-time"}}, {"integer", {"integer", "int64"}},
         {"number", {"number", ""}},    {"boolean", {"boolean", ""}},      {"list", {"array", ""}},
@@ -169,6 +178,9 @@ class Document {
     const auto found = plain.find(schema.Type);
     if (found != plain.end()) {
       const auto& [type, format] = found->second;
+      if (!title.empty()) {
+        out.Key("title").String(title);
+      }
       out.Key("type").String(type);
       if (!format.empty()) {
         out.Key("format").String(format);
