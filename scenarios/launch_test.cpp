@@ -11,6 +11,7 @@ namespace {
 using launch_service::testkit::ArdentixServer;
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 /// The launcher's API over the real inventory.
@@ -169,6 +170,27 @@ TEST_F(LaunchScenario, LeadsToTheOnlyElementManagerOrShowsWhyNot) {
   one.Override(500, "");
   EXPECT_THAT(Launch(start + "S1"), AllOf(HasSubstr("<title>500 Internal Server Error</title>"),
                                           HasSubstr("<p>internal server error occurred while accessing ")));
+}
+
+TEST_F(LaunchScenario, ShowsNoPasswordOfAnAddress) {
+  const auto withPassword = [](const std::string& url) { return text::ReplaceAll(url, "://", "://ann:s3cret@"); };
+  signOn.Put("/app/v1/application-services/one",
+             text::Format(R"({"type":"Ardentix","name":"one","baseUri":"%s"})", withPassword(one.URL())));
+  for (const std::string name : {"em1", "em2"}) {
+    scenarios::testkit::AddElementManager(signOn, name, "1", withPassword("https://" + name));
+  }
+  one.AddStorage("S", "1");
+  one.AddObject({.Signature = "vm#a"});
+  const std::string vm = "/vm?var-signatures=vm%23a";
+  // Browsers need it to get there.
+  EXPECT_THAT(std::string(Ask(vm).Sent.Get("Location")), StartsWith(withPassword(one.URL()) + "/main.htm?"));
+  EXPECT_THAT(Ask("/elementmanagers?var-data_centers=Oslo&var-instances=S").Body,
+              HasSubstr("<td>https://ann:xxxxx@em1</td>"));
+  for (const int status : {302, 503}) {
+    one.Override(status, "");
+    EXPECT_THAT(Ask(vm).Body, HasSubstr("http://ann:xxxxx@"));
+  }
+  EXPECT_THAT(output.Text, AllOf(HasSubstr("redirect url is http://ann:xxxxx@"), Not(HasSubstr("s3cret"))));
 }
 
 TEST_F(LaunchScenario, LogsItsWay) {

@@ -3,6 +3,7 @@
 #include "base/text/html.h"
 #include "base/text/strings.h"
 #include "launch-service/ujrw/coded_error.h"
+#include "launch-service/ujrw/ujrw_executor.h"
 
 namespace lumeris::solver {
 namespace {
@@ -30,7 +31,7 @@ std::string ManagerTable(const std::vector<inventoryapi::ElementManager>& manage
   std::string table = "<table>\n<tr><td>Name</td><td>URL</td></tr>\n";
   for (const inventoryapi::ElementManager& manager : managers) {
     table.append(text::Format("<tr><td>%s</td><td>%s</td></tr>\n", text::EscapeHtml(manager.Name),
-                              text::EscapeHtml(manager.LoginScreenUri)));
+                              text::EscapeHtml(ujrw::ShownURL(manager.LoginScreenUri))));
   }
   return table.append("</table>\n");
 }

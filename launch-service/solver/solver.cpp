@@ -209,7 +209,7 @@ Reply Solver::Redirect(const Result<std::string>& link) const {
     log->Print(Level::Error, "failed to generate redirect link. error message: %s", link.Err().Text());
     return Reply::Failure(http::StatusBadRequest, link.Err().Text());
   }
-  log->Print(Level::Info, "redirect url is %s", *link);
+  log->Print(Level::Info, "redirect url is %s", ujrw::ShownURL(*link));
   return Reply::Redirect(*link);
 }
 

@@ -1,6 +1,7 @@
 #include "launch-service/ujrw/ujrw_executor.h"
 
 #include "base/json/json.h"
+#include "base/net/shown_address.h"
 #include "base/text/strings.h"
 #include "launch-service/ujrw/coded_error.h"
 
@@ -36,6 +37,16 @@ DESCRIBE(OstrelQueryData, FIELD(Signature, .json = "signature"));
 DESCRIBE(OstrelQueryStatus, FIELD(Matched, .json = "matched"));
 DESCRIBE(OstrelQueryResult, FIELD(Objects, .json = "result"), FIELD(Status, .json = "status"));
 
+std::string ShownURL(const std::string& url) {
+  const Result<url::URL> parsed = url::Parse(url);
+  if (!parsed) {
+    return std::string(net::ShownAddress(url));
+  }
+  // Printing the URL anew could escape it differently.
+  std::string shown = parsed->Redacted();
+  return shown == parsed->String() ? url : shown;
+}
+
 Result<UjrwList> UjrwExecutor::GetStorageList(const Context& ctx) const {
   const std::string answer = TRY(Access(ctx, server.Url + "/Skerrow/v1/objects/Morvelt"));
   return TRY_OR(json::Unmarshal<UjrwList>(answer),
@@ -53,11 +64,12 @@ Result<OstrelQueryResult> UjrwExecutor::ExecuteOstrelQuery(const Context& ctx, s
 }
 
 Result<std::string> UjrwExecutor::Access(const Context& ctx, const std::string& url, std::string_view body) const {
-  const std::string what = body.empty() ? url : text::Concat(url, " with request body ", body);
+  const std::string shown = ShownURL(url);
+  const std::string what = body.empty() ? shown : text::Concat(shown, " with request body ", body);
   log->Print(Level::Info, "started to access %s", what);
   Result<std::string> answer = Exchange(ctx, url, body);
   if (answer) {
-    log->Print(Level::Info, "succeeded to access %s", url);
+    log->Print(Level::Info, "succeeded to access %s", shown);
   } else if (!ctx.IsDone()) {
     log->Print(Level::Error, "failed to access %s and error message was %s", what, answer.Err().Text());
   }
@@ -65,12 +77,13 @@ Result<std::string> UjrwExecutor::Access(const Context& ctx, const std::string& 
 }
 
 Result<std::string> UjrwExecutor::Exchange(const Context& ctx, const std::string& url, std::string_view body) const {
+  const std::string shown = ShownURL(url);
   const auto unavailable = [&](std::string_view reason) {
     if (!ctx.IsDone()) {
-      log->Print(Level::Error, "failed to access %s. raw error message: %s", url, reason);
+      log->Print(Level::Error, "failed to access %s. raw error message: %s", shown, reason);
     }
     return Failure(http::StatusInternalServerError,
-                   text::Concat("internal server error occurred while accessing ", url));
+                   text::Concat("internal server error occurred while accessing ", shown));
   };
   http::Request request =
       TRY_OR(http::NewRequest(ctx, body.empty() ? "GET" : "POST", url, std::string(body)), unavailable(error.Text()));
@@ -86,8 +99,8 @@ Result<std::string> UjrwExecutor::Exchange(const Context& ctx, const std::string
     return unavailable(text::Format("%d %s", answer.Status, http::StatusText(answer.Status)));
   }
   if (IsRedirect(answer.Status)) {
-    log->Print(Level::Error, "failed to access %s. raw error message: %s", url, "auto redirect is disabled");
-    return Failure(http::StatusInternalServerError, text::Format("failed to access %s.", url));
+    log->Print(Level::Error, "failed to access %s. raw error message: %s", shown, "auto redirect is disabled");
+    return Failure(http::StatusInternalServerError, text::Format("failed to access %s.", shown));
   }
   return Failure(
       http::StatusInternalServerError,

@@ -52,6 +52,9 @@ struct OstrelQueryResult {
 };
 RECORD(OstrelQueryResult);
 
+/// The address of a server as logs and answers show it: to the letter, unless it holds a password.
+std::string ShownURL(const std::string& url);
+
 /// Asks one Ardentix server. A small value; client and log outlive it. Each failure is a `CodedError` with code 500,
 /// and logged unless the caller has left.
 class UjrwExecutor {

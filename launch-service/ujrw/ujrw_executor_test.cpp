@@ -83,6 +83,18 @@ TEST_F(UjrwExecutorTest, LogsWhyAServerIsUnavailable) {
   EXPECT_THAT(output.Text, testing::Not(HasSubstr("[ERROR]")));
 }
 
+TEST(ShownURL, HidesPasswordsAndNothingElse) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"https://ann:s3cret@host:8443/a%2Fb?c=d@e", "https://ann:xxxxx@host:8443/a%2Fb?c=d@e"},
+      {"https://ann:100%@host/a", "host/a"},
+      {"HTTPS://ann@host/a b", "HTTPS://ann@host/a b"},
+      {"https://[host/a", "https://[host/a"},
+  };
+  for (const auto& [url, shown] : cases) {
+    EXPECT_EQ(ShownURL(url), shown);
+  }
+}
+
 TEST_F(UjrwExecutorTest, SignsInByNameWithoutAToken) {
   server.Override([](http::ResponseWriter& writer, http::Request& request, std::string_view) {
     writer.WriteHeader(request.BasicAuth() == http::Credentials{"ann", "s3cret"} ? 200 : 401);
