@@ -104,6 +104,9 @@ TEST_F(LivePipelineAPITest, EachOrganisationHasItsOwnRules) {
       {"POST", R"({"pattern":"a","settings":{"frameOutputs":[null]}})", "unknown output type"},
       {"PUT", R"({"pattern":"a","settings":{"converter":{"type":"jsonExact"}}})",
        "invalid channel rule: error building converter for a: missing configuration for jsonExact"},
+      {"POST",
+       R"({"pattern":"a","settings":{"converter":{"type":"jsonExact","jsonExact":{"fields":[{"name":"load"}]}}}})",
+       R"(invalid channel rule: field \"load\" has no type)"},
       {"DELETE", R"({"pattern":"stream/s/:y"})", "rule not found"},
   };
   for (const auto& [method, body, reason] : refused) {
@@ -115,7 +118,20 @@ TEST_F(LivePipelineAPITest, EachOrganisationHasItsOwnRules) {
     EXPECT_THAT(admin.Do(method, Rules, body), Answered(400)) << method << body;
   }
   EXPECT_THAT(editor.Post(Rules, R"({"pattern":"a"})"), Answered(403));
+  // A request that nests as deep as JSON may is too deep for the file.
+  const auto tips = [](std::string_view tip) {
+    return text::Format(
+        R"({"pattern":"c","settings":{"converter":{"type":"jsonAuto","jsonAuto":{"fieldTips":{"load":%s}}}}})", tip);
+  };
+  const std::string nested = text::Concat(std::string(992, '['), std::string(992, ']'));
+  EXPECT_THAT(admin.Post(Rules, tips(text::Format(R"({"config":{"custom":{"a":%s}}})", nested))),
+              Tells(500, "can't save rules to file: "));
   EXPECT_EQ(files.Read("live-channel-rules.json"), both);
+
+  // Tips may have no type.
+  const std::string percent = R"({"name":"","value":"","config":{"unit":"percent"}})";
+  EXPECT_THAT(admin.Post(Rules, tips(percent)), Tells(200, percent));
+  EXPECT_THAT(admin.Do("DELETE", Rules, R"({"pattern":"c"})"), Answered(200));
 
   EXPECT_THAT(admin.Put(Rules, R"({"pattern":"stream/s/:x","settings":{"converter":{"type":"jsonAuto"}}})"),
               Answered(200));

@@ -16,7 +16,7 @@ DESCRIBE(DataOutputterConfig, FIELD(Type, .json = "type"),
          FIELD(RedirectDataOutputConfig, .json = "redirect,omitempty"),
          FIELD(ZephrinLogOutputConfig, .json = "zephrinlog,omitempty"));
 
-DESCRIBE(Field, FIELD(Name, .json = "name"), FIELD(Type, .json = "type"), FIELD(Value, .json = "value"),
+DESCRIBE(Field, FIELD(Name, .json = "name"), FIELD(Type, .json = "type,omitempty"), FIELD(Value, .json = "value"),
          FIELD(Labels, .json = "labels,omitempty"), FIELD(Config, .json = "config,omitempty"));
 
 DESCRIBE(AutoJsonConverterConfig, FIELD(FieldTips, .json = "fieldTips,omitempty"));

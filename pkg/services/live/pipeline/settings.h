@@ -63,8 +63,8 @@ RECORD(DataOutputterConfig);
 /// A column that a converter makes of JSON.
 struct Field {
   std::string Name;
-  data::FieldType Type;
-  std::string Value;  ///< An expression.
+  data::FieldType Type;  ///< Tips may have none.
+  std::string Value;     ///< An expression.
   std::vector<Label> Labels;
   std::optional<data::FieldConfig> Config;
 };

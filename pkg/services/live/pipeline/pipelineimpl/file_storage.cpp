@@ -82,17 +82,34 @@ void Store(std::vector<Stored>& all, typename std::vector<Stored>::iterator plac
   *place = Stored{{.OwnerId = record.OrgId == 1 ? 0 : record.OrgId}, record};
 }
 
+/// Each conversion would fail. Only new rules are refused for it: one that is in the file already must not hold up the
+/// others of its organisation.
+Result<> CheckFieldsHaveTypes(const ConverterConfig& converter) {
+  if (converter.Type == "jsonExact" && converter.ExactJsonConverterConfig) {
+    for (const Field& field : converter.ExactJsonConverterConfig->Fields.value_or(std::vector<Field>())) {
+      if (!field.Type.Valid()) {
+        return errors::Format("field %q has no type", field.Name);
+      }
+    }
+  }
+  return {};
+}
+
 /// Whether the rule is valid and can be built. The write configurations that it names may come later, so its outputs
 /// get an endpoint that keeps them silent, and open nothing.
 Result<> Check(const ChannelRule& rule, const RuleServices& services) {
   TRY(rule.Valid());
+  TRY(CheckFieldsHaveTypes(rule.Settings.Converter.value_or(ConverterConfig())));
   FrameStorage frames;
   const auto findEndpoint = [](std::string_view) -> Result<std::optional<Endpoint>> { return Endpoint(); };
   return BuildLiveRules(services, frames, rule.OrgId, std::span(&rule, 1), findEndpoint).Status();
 }
 
-Result<> Write(std::string_view path, json::Source file, std::string_view whatFile, std::string_view what) {
+/// Writes nothing that can't be read again: the next start would fail.
+template <class File>
+Result<> Write(std::string_view path, const File& file, std::string_view whatFile, std::string_view what) {
   const std::string text = TRY(json::Marshal(file, {.Indent = true})) + "\n";
+  TRY_OR(json::Unmarshal<File>(text), errors::Format("can't save %s to file: %w", what, error));
   os::StagedFile staged = TRY_OR(os::StagedFile::Create(path, {.Permissions = 0600}),
                                  errors::Format("can't open channel %s file: %w", whatFile, error));
   TRY_OR(staged.Fill(text), errors::Format("can't save %s to file: %w", what, error));
