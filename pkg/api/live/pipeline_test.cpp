@@ -4,6 +4,7 @@
 #include "base/os/file.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/services/accesscontrol/role_registry.h"
@@ -17,11 +18,15 @@ namespace {
 
 using hub::testkit::LiveClient;
 using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::Pair;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::LogCapture;
 
 constexpr std::string_view Rules = "/api/live/channel-rules";
 constexpr std::string_view Configs = "/api/live/write-configs";
@@ -242,6 +247,8 @@ class LiveRulesTest : public LivePipelineAPITest {
             "converter":{"type":"jsonFrame"},
             "frameOutputs":[{"type":"managedStream"}],
             "subscribers":[{"type":"managedStream"}]}},
+          {"pattern":"stream/lost/:x","settings":{
+            "frameOutputs":[{"type":"remoteWrite","remoteWrite":{"uid":"missing"}}]}},
           {"pattern":"zephrin/*rest","settings":{"subscribers":[{"type":"builtin"}],"dataOutputs":[{"type":"builtin"}],
             "auth":{"publish":{"role":"Editor"}}}},
           {"orgId":2,"pattern":"a/:x"},
@@ -288,16 +295,19 @@ TEST(LivePipeline, WritesToItsEndpointsWithTheStoredPassword) {
     callers.Offer(std::string(request.Header.Get("Authorization")));
     writer.WriteHeader(http::StatusNoContent);
   });
-  const RuleFiles files(R"({"rules":[{"pattern":"stream/s/a","settings":{
-      "converter":{"type":"jsonAuto"},"frameOutputs":[{"type":"remoteWrite","remoteWrite":{"uid":"a"}}]}}]})");
+  const RuleFiles files(R"({"rules":[{"orgId":2,"pattern":"stream/s/a","settings":{
+      "dataOutputs":[{"type":"zephrinlog","zephrinlog":{"uid":"missing"}}],"converter":{"type":"jsonAuto"},
+      "frameOutputs":[{"type":"zephrinlog","zephrinlog":{"uid":"missing"}},
+                      {"type":"remoteWrite","remoteWrite":{"uid":"a"}}]}}]})");
   testkit::Console console(files.Settings());
-  Caller admin = console.As(console.Admin());
-  const auto publish = [&] { return admin.Post("/api/live/publish", R"({"channel":"stream/s/a","data":{"load":1}})"); };
-  EXPECT_THAT(publish(), Answered(500));
+  Caller admin = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
   const std::string config = text::Format(
       R"({"uid":"a","settings":{"endpoint":"%s","basicAuth":{"user":"ann","password":"secret"}}})", receiver.URL());
   EXPECT_THAT(admin.Post(Configs, config), Answered(200));
-  EXPECT_THAT(publish(), Answered(200));
+  const LogCapture log;
+  ASSERT_THAT(admin.Post("/api/live/publish", R"({"channel":"stream/s/a","data":{"load":1}})"), Answered(200));
+  EXPECT_THAT(log.Find("Outputs of channel rules send nothing, for their write configuration doesn't exist"),
+              ElementsAre(AllOf(Contains(Pair("orgId", "2")), Contains(Pair("uid", "missing")))));
   console.Clock.Advance(15s);
   EXPECT_EQ(MUST(callers.Receive({})), http::BasicAuthorization("ann", "secret"));
 }

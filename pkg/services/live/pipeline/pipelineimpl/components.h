@@ -44,7 +44,8 @@ struct OutputContext {
   /// any more sends what it has left; so do all when this ends, which outlives the rules.
   pipeline::Writers& Writers;
   std::string Owner;  ///< The organisation and pattern of the rule, such as "1/stream/s/cpu".
-  /// Nothing when the organisation has no write configuration of this uid; fails when its password can't be decrypted.
+  /// Where the write configuration of this uid leads; an output that gets nothing can't be built. Fails when the
+  /// password can't be decrypted.
   std::function<Result<std::optional<Endpoint>>(std::string_view uid)> FindEndpoint;
 };
 

@@ -1,8 +1,10 @@
 #include "pkg/services/live/pipeline/pipelineimpl/rule_builder.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text/strings.h"
+#include "pkg/infra/log/log.h"
 #include "pkg/services/live/pipeline/pipelineimpl/data_outputs.h"
 #include "pkg/services/live/pipeline/pipelineimpl/required.h"
 #include "pkg/services/live/pipeline/pipelineimpl/subscribers.h"
@@ -89,10 +91,16 @@ Result<LiveRules> BuildLiveRules(const RuleServices& services, FrameStorage& fra
 Result<LiveRules> StorageRuleBuilder::BuildRules(const Context& ctx, int64_t orgID) {
   const std::vector<ChannelRule> rules = TRY(storage.ListChannelRules(ctx, orgID));
   const std::vector<WriteConfig> configs = TRY(storage.ListWriteConfigs(ctx, orgID));
+  std::set<std::string> missing;
   const auto findEndpoint = [&](std::string_view uid) -> Result<std::optional<Endpoint>> {
     const auto config = std::ranges::find(configs, uid, &WriteConfig::UID);
     if (config == configs.end()) {
-      return std::nullopt;
+      if (missing.emplace(uid).second) {
+        static const log::Logger logger = log::New("live.pipeline");
+        logger.Error("Outputs of channel rules send nothing, for their write configuration doesn't exist", "orgId",
+                     orgID, "uid", uid);
+      }
+      return Endpoint();
     }
     std::optional<BasicAuth> auth = TRY(DecryptBasicAuth(secrets, *config));
     return Endpoint{.URL = config->Settings.Endpoint, .BasicAuth = std::move(auth)};

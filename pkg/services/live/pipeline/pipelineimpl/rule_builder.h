@@ -30,7 +30,7 @@ Result<LiveRules> BuildLiveRules(const RuleServices& services, FrameStorage& fra
                                  std::span<const ChannelRule> rules,
                                  std::function<Result<std::optional<Endpoint>>(std::string_view uid)> findEndpoint);
 
-/// Builds the stored rules.
+/// Builds the stored rules. Outputs whose write configuration doesn't exist stay silent, which is logged.
 class StorageRuleBuilder final : public RuleBuilder {
  public:
   StorageRuleBuilder(const RuleServices& services, pipeline::Storage& storage, secrets::Service& secrets)
