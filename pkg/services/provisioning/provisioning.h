@@ -9,7 +9,7 @@ class ProvisioningService {
   virtual ~ProvisioningService() = default;
 
   /// Provisions data sources, plug-ins, notifiers and alerting resources from their files. Called once, before any
-  /// background service runs; a failure stops the start. Entries that name a missing organisation or data source are no
+  /// background service runs; a failure stops the start. Entries that are passed over (utils/passed_over.h) are no
   /// failure, only logged.
   virtual Result<> RunInitProvisioners(const Context& ctx) = 0;
 };

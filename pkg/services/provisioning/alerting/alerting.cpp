@@ -188,7 +188,12 @@ class Provisioner {
 
   Result<> ProvisionRules(const AlertingFile& file) {
     for (const AlertRuleGroup& group : file.Groups) {
-      const std::string folderUID = TRY(FolderOf(file, group));
+      const Result<std::string> folder = FolderOf(file, group);
+      if (!folder) {
+        TRY(passedOver.Note(folder.Err()));
+        continue;
+      }
+      const std::string& folderUID = *folder;
       logger.Debug("provisioning alert rule group", "org", group.OrgID, "folder", group.Folder, "folderUID", folderUID,
                    "name", group.Name);
       for (const RuleEntry& entry : RulesOf(file, group, folderUID)) {
@@ -278,10 +283,14 @@ class Provisioner {
     std::vector<AlertRuleKeyWithVersion> versions;
     for (const AlertingFile& file : files) {
       for (const AlertRuleGroup& group : file.Groups) {
-        const std::string folderUID = TRY(FolderOf(file, group));
-        for (const RuleEntry& entry : RulesOf(file, group, folderUID)) {
+        const Result<std::string> folderUID = FolderOf(file, group);
+        if (!folderUID) {
+          TRY(utils::PassedOver().Note(folderUID.Err()));  // `ProvisionRules` notes it for the end.
+          continue;
+        }
+        for (const RuleEntry& entry : RulesOf(file, group, *folderUID)) {
           const std::optional<ProvisionedRule> found = TRY(Find(ctx, entry));
-          if (found && (found->Rule.Title != entry.Rule.Title || found->Rule.NamespaceUID != folderUID)) {
+          if (found && (found->Rule.Title != entry.Rule.Title || found->Rule.NamespaceUID != *folderUID)) {
             renamed.push_back(entry);
             versions.push_back({found->Rule.GetKey(), found->Rule.Version, found->Rule.ID});
           }

@@ -116,7 +116,7 @@ void Provisioner::CleanUpOrphanedDashboards(const Context& ctx) const {
   }
 }
 
-Result<> Provisioner::Provision(const Context& ctx) const {
+Result<> Provisioner::Provision(const Context& ctx) {
   for (const std::unique_ptr<FileReader>& reader : fileReaders) {
     const std::string& name = reader->Cfg.Name;
     const Result<> walked = reader->WalkDisk(ctx);
@@ -124,7 +124,9 @@ Result<> Provisioner::Provision(const Context& ctx) const {
       logger.Warn("Failed to provision config", "name", name, "error", walked.Err());
       return {};
     }
-    TRY_OR(walked, errors::Format("failed to provision config %v: %w", name, error));
+    if (!walked) {
+      TRY(passedOver.Note(errors::Format("failed to provision config %v: %w", name, walked.Err())));
+    }
   }
   duplicateValidator.Validate();
   return {};

@@ -19,15 +19,15 @@ class Provisioner {
   static Result<std::unique_ptr<Provisioner>> New(const Context& ctx, std::string_view directory,
                                                   const Services& services);
 
-  /// Fails if there are providers whose organisations don't exist. Their dashboards stay as they are, for a number may
-  /// be mistyped.
+  /// Fails if there are providers whose organisations don't exist, or whose folders `Provision` couldn't make because a
+  /// dashboard has the title. Their dashboards stay as they are, for a number may be mistyped and a folder renamed.
   Result<> Outcome() const { return passedOver.Outcome(); }
 
   /// Deletes the dashboards of providers that are no longer configured, unless that can't be told.
   void CleanUpOrphanedDashboards(const Context& ctx) const;
 
   /// Walks each provider's directory once. When one doesn't exist, those after it are left to the polling.
-  Result<> Provision(const Context& ctx) const;
+  Result<> Provision(const Context& ctx);
 
   /// Goes on to walk the directories from time to time, until the context ends or `StopPolling` is called.
   void PollChanges(const Context& ctx);
@@ -70,7 +70,7 @@ class Provisioner {
   const log::Logger logger = log::New("provisioning.dashboard");
   bool knowsAllReaders = false;
   std::vector<std::unique_ptr<FileReader>> fileReaders;
-  std::vector<std::unique_ptr<FileReader>> idleReaders;  ///< Of providers that are passed over.
+  std::vector<std::unique_ptr<FileReader>> idleReaders;  ///< Of providers whose organisations don't exist.
   utils::PassedOver passedOver;
   const DuplicateValidator duplicateValidator{logger, fileReaders};
   std::list<Task> polling;

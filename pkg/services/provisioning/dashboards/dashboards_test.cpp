@@ -72,7 +72,8 @@ class ProvisionedDashboardsTest : public lumeris::testkit::ConsoleTest {
   Result<> Restart() {
     provisioner = New(console);
     provisioner->CleanUpOrphanedDashboards(ctx);
-    return Walk();
+    TRY(Walk());
+    return provisioner->Outcome();
   }
 
   Result<> Walk() const { return provisioner->Provision(ctx); }
@@ -225,16 +226,13 @@ TEST_P(ProvisionedDashboardsTest, SurviveAMistypedOrganisation) {
   Write("other/a.json", "Copy", R"(,"uid":"a")");
   ids.erase("D");
   for (int start = 0; start < 2; ++start) {
-    ASSERT_OK(Restart());
-    EXPECT_FAILS(provisioner->Outcome(),
-                 R"(failed to provision dashboards with "files" reader: organization not found)");
+    EXPECT_FAILS(Restart(), R"(failed to provision dashboards with "files" reader: organization not found)");
     EXPECT_EQ(Dashboards(), ids);
   }
 
   MUST(os::Remove(folder / "other/a.json"));
   Configure(Provider("files", folder / "files") + others);
   ASSERT_OK(Restart());
-  EXPECT_OK(provisioner->Outcome());
   EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
 }
 
@@ -986,7 +984,7 @@ TEST_P(ProvisionedDashboardsTest, OfServersThatStartTogetherAreMadeOnce) {
   const std::unique_ptr<Provisioner> theirs = New(second);
   const LogCapture log;
   tasks::Group servers;
-  for (const Provisioner* server : {ours.get(), theirs.get()}) {
+  for (Provisioner* server : {ours.get(), theirs.get()}) {
     servers.Start([server](const Context& running) { return server->Provision(running); });
   }
   ASSERT_OK(servers.Wait());
@@ -1000,7 +998,7 @@ TEST_P(ProvisionedDashboardsTest, OfServersThatStartTogetherAreMadeOnce) {
     Write(text::Format("files/%d.json", number), text::Format("Dashboard %d", number ^ 1),
           number % 2 == 0 ? text::Format(R"(,"uid":"uid%d")", number) : "");
   }
-  for (const Provisioner* server : {ours.get(), theirs.get()}) {
+  for (Provisioner* server : {ours.get(), theirs.get()}) {
     servers.Start([server](const Context& running) { return server->Provision(running); });
   }
   ASSERT_OK(servers.Wait());

@@ -64,8 +64,8 @@ class ProvisioningServiceImpl final : public ProvisioningService,
   /// Fails, and thereby ends the server, when the dashboards can't be provisioned at first.
   Result<> Run(const Context& ctx) override;
 
-  /// Waits for the walks of the readers that it replaces. After a failure the former readers stay, unless only
-  /// providers whose organisations don't exist have failed.
+  /// Waits for the walks of the readers that it replaces. After a failure the former readers stay, unless all that has
+  /// failed are providers that were passed over.
   Result<> ProvisionDashboards(const Context& ctx) override;
   Result<> ProvisionDatasources(const Context& ctx) override;
   Result<> ProvisionPlugins(const Context& ctx) override;

@@ -189,6 +189,54 @@ datasources:
   MUST(graph.SQLStore->NewSession({}).Exec("ALTER TABLE elsewhere RENAME TO org"));
 }
 
+TEST_F(ProvisioningServiceTest, NobodyStopsTheStartByRenamingAFolder) {
+  const auto writeRules = [&](std::string_view titleOfB, std::string_view titleOfC) {
+    const auto rule = [](std::string_view uid, std::string_view title) {
+      return text::Format(
+          "{uid: %s, title: %s, condition: X, for: 0, data: [{refId: X, datasourceUid: __expr__, model: {}}]}", uid,
+          title);
+    };
+    folder.Write("alerting/a.yaml", text::Format("groups: [{folder: Ops, name: g, interval: 1m, rules: [%s]}, "
+                                                 "{folder: Shop, name: g, interval: 1m, rules: [%s, %s]}]",
+                                                 rule("a", "A"), rule("b", titleOfB), rule("c", titleOfC)));
+  };
+  writeRules("B", "C");
+  Provide("ops", "folder: Ops");
+  Provide("shop", "folder: Shop");
+  Write("ops/d", "D");
+  Write("shop/e", "E");
+  Console console("[paths]\nprovisioning = " + folder.Path());
+  const wiring::Graph& graph = console.Services();
+  Caller admin = console.As(console.Admin());
+  Await(admin, "d", "D");
+  Await(admin, "e", "E");
+  const auto stored = [&](std::string_view uid) {
+    return MUST(graph.Alerting->AlertRules->GetAlertRule({}, MainOrgID, std::string(uid))).Rule;
+  };
+  const std::string renamed = stored("a").NamespaceUID;
+  ASSERT_THAT(admin.Put("/api/folders/" + renamed, R"({"title":"Ops of old","overwrite":true})"), Answered(200));
+  ASSERT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"ops","title":"Ops"}})"), Answered(200));
+
+  // Rules and dashboards stay in the folder, and the others follow their files.
+  writeRules("C", "B");
+  Write("shop/e", "New E");
+  EXPECT_OK(graph.Provisioning->Start->RunInitProvisioners({}));
+  EXPECT_EQ(stored("a").NamespaceUID, renamed);
+  EXPECT_EQ(stored("b").Title + stored("c").Title, "CB");
+  const auto reload = [&](std::string_view kind) {
+    return admin.Post(text::Format("/api/admin/provisioning/%s/reload", kind));
+  };
+  EXPECT_THAT(reload("alerting"), Answered(500));
+  EXPECT_THAT(reload("dashboards"), Answered(500));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/d"), Answered(200, R"({"meta":{"folderTitle":"Ops of old"}})"));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/e"), Answered(200, R"({"dashboard":{"title":"New E"}})"));
+
+  ASSERT_THAT(admin.Do("DELETE", "/api/dashboards/uid/ops"), Answered(200));
+  EXPECT_THAT(reload("alerting"), Answered(200));
+  EXPECT_THAT(reload("dashboards"), Answered(200));
+  EXPECT_NE(stored("a").NamespaceUID, renamed);
+}
+
 TEST_F(ProvisioningServiceTest, ReloadsThatMeetOrAreAbandonedTakeNoDashboardAway) {
   constexpr int Files = 20;
   Provide("files", "");

@@ -29,8 +29,9 @@ Result<models::Folder> GetOrCreateFolder(const Context& ctx, DashboardProvisioni
   };
   Result<models::Folder> folder = utils::ApplyDespiteConflicts(ctx, getOrCreate, IsConflict);
   // Only a dashboard at the root is in the way.
-  return folder.Is(ErrFolderNameSameAsDashboard) ? errors::New("got invalid response. expected folder, found dashboard")
-                                                 : std::move(folder);
+  return folder.Is(ErrFolderNameSameAsDashboard)
+             ? errors::New("got invalid response. expected folder, found dashboard", folder.Err())
+             : std::move(folder);
 }
 
 }  // namespace lumeris::provisioning::utils

@@ -3,13 +3,15 @@
 #include "base/text/strings.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/correlations/correlations.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/datasources/errors.h"
 
 namespace lumeris::provisioning::utils {
 
 Result<> PassedOver::Note(const Error& failure) {
   if (!failure.Is(models::ErrOrganizationNotFound) && !failure.Is(correlations::ErrTargetDataSourceDoesNotExists) &&
-      !failure.Is(lumeris::datasources::DataSourceUidExistsError)) {
+      !failure.Is(lumeris::datasources::DataSourceUidExistsError) &&
+      !failure.Is(lumeris::dashboards::ErrFolderNameSameAsDashboard)) {
     return failure;
   }
   Failures.push_back(failure);
