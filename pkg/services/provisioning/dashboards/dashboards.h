@@ -20,7 +20,8 @@ class Provisioner {
                                                   const Services& services);
 
   /// Fails if there are providers whose organisations don't exist, or whose folders `Provision` couldn't make because a
-  /// dashboard has the title. Their dashboards stay as they are, for a number may be mistyped and a folder renamed.
+  /// dashboard has the title or uid. Their dashboards stay as they are, for a number may be mistyped and a folder
+  /// renamed.
   Result<> Outcome() const { return passedOver.Outcome(); }
 
   /// Deletes the dashboards of providers that are no longer configured, unless that can't be told.

@@ -201,13 +201,16 @@ TEST_F(ProvisioningServiceTest, NobodyStopsTheStartByRenamingAFolder) {
                                                  rule("a", "A"), rule("b", titleOfB), rule("c", titleOfC)));
   };
   writeRules("B", "C");
+  Provide("infra", "folder: Infra, folderUid: infra");
   Provide("ops", "folder: Ops");
   Provide("shop", "folder: Shop");
+  Write("infra/c", "C");
   Write("ops/d", "D");
   Write("shop/e", "E");
   Console console("[paths]\nprovisioning = " + folder.Path());
   const wiring::Graph& graph = console.Services();
   Caller admin = console.As(console.Admin());
+  Await(admin, "c", "C");
   Await(admin, "d", "D");
   Await(admin, "e", "E");
   const auto stored = [&](std::string_view uid) {
@@ -216,6 +219,8 @@ TEST_F(ProvisioningServiceTest, NobodyStopsTheStartByRenamingAFolder) {
   const std::string renamed = stored("a").NamespaceUID;
   ASSERT_THAT(admin.Put("/api/folders/" + renamed, R"({"title":"Ops of old","overwrite":true})"), Answered(200));
   ASSERT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"ops","title":"Ops"}})"), Answered(200));
+  ASSERT_THAT(admin.Put("/api/folders/infra", R"({"uid":"net","title":"Net","overwrite":true})"), Answered(200));
+  ASSERT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"infra","title":"All"}})"), Answered(200));
 
   // Rules and dashboards stay in the folder, and the others follow their files.
   writeRules("C", "B");
@@ -233,6 +238,8 @@ TEST_F(ProvisioningServiceTest, NobodyStopsTheStartByRenamingAFolder) {
 
   ASSERT_THAT(admin.Do("DELETE", "/api/dashboards/uid/ops"), Answered(200));
   EXPECT_THAT(reload("alerting"), Answered(200));
+  EXPECT_THAT(reload("dashboards"), Answered(500));
+  ASSERT_THAT(admin.Do("DELETE", "/api/dashboards/uid/infra"), Answered(200));
   EXPECT_THAT(reload("dashboards"), Answered(200));
   EXPECT_NE(stored("a").NamespaceUID, renamed);
 }

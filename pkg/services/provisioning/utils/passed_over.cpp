@@ -11,7 +11,8 @@ namespace lumeris::provisioning::utils {
 Result<> PassedOver::Note(const Error& failure) {
   if (!failure.Is(models::ErrOrganizationNotFound) && !failure.Is(correlations::ErrTargetDataSourceDoesNotExists) &&
       !failure.Is(lumeris::datasources::DataSourceUidExistsError) &&
-      !failure.Is(lumeris::dashboards::ErrFolderNameSameAsDashboard)) {
+      !failure.Is(lumeris::dashboards::ErrFolderNameSameAsDashboard) &&
+      !failure.Is(lumeris::dashboards::ErrDashboardFolderTypeChange)) {
     return failure;
   }
   Failures.push_back(failure);

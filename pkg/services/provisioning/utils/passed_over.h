@@ -12,9 +12,9 @@
 namespace lumeris::provisioning::utils {
 
 /// The failures of entries that name an organisation or a data source which doesn't exist, whose uid another data
-/// source has, or whose folder has the title of a dashboard. Somebody may have deleted or renamed something in the
-/// browser, so a run applies everything else before it fails with them. An error with this payload says that everything
-/// else has been applied.
+/// source has, or whose folder has the title or uid of a dashboard. Somebody may have deleted or renamed something in
+/// the browser, so a run applies everything else before it fails with them. An error with this payload says that
+/// everything else has been applied.
 struct PassedOver {
   /// Notes the failure of such an entry. Returns any other failure, which ends the run.
   Result<> Note(const Error& failure);
