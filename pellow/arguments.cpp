@@ -32,7 +32,7 @@ Param Sized(TypeID type, std::string value, uint8_t scale = 0) {
 }
 
 /// A parameter of a type without a limit.
-Param Unlimited(TypeID type, std::string value) {
+Param WithoutLimit(TypeID type, std::string value) {
   return {.Type = {.Id = type}, .Value = std::move(value)};
 }
 
@@ -173,11 +173,11 @@ Result<Param> VarChar::MakeParam(uint32_t /*tdsVersion*/) const {
 }
 
 Result<Param> VarCharMax::MakeParam(uint32_t /*tdsVersion*/) const {
-  return Unlimited(TypeID::BigVarChar, Value);
+  return WithoutLimit(TypeID::BigVarChar, Value);
 }
 
 Result<Param> NVarCharMax::MakeParam(uint32_t /*tdsVersion*/) const {
-  return Unlimited(TypeID::NVarChar, text::ToUTF16LE(Value));
+  return WithoutLimit(TypeID::NVarChar, text::ToUTF16LE(Value));
 }
 
 Result<Param> DateTime1::MakeParam(uint32_t /*tdsVersion*/) const {

@@ -9,7 +9,6 @@ namespace lumeris::pellow {
 namespace {
 
 constexpr uint32_t TDS74 = 0x74000004;
-constexpr size_t HeaderSize = 94;
 constexpr size_t LengthSize = 4;
 constexpr size_t ClientIDSize = 6;
 
@@ -34,6 +33,7 @@ class Layout {
 
   void AddText(std::string_view text) { AddEncoded(text::ToUTF16LE(text), sizeof(char16_t)); }
   void AddEncoded(std::string_view bytes, size_t unitSize) {
+    constexpr size_t HeaderSize = 94;
     Add(static_cast<uint16_t>(HeaderSize + texts.size()), static_cast<uint16_t>(bytes.size() / unitSize));
     texts += bytes;
   }

@@ -10,7 +10,6 @@ namespace lumeris::pellow {
 namespace {
 
 constexpr char EndToken = '\0';
-constexpr char RowToken = '\1';
 
 struct TVPColumn {
   const records::Field* Field;
@@ -71,6 +70,7 @@ Result<std::vector<TVPColumn>> ColumnTypes(const records::Type& record) {
 }
 
 Result<> AppendRow(std::string& out, records::ConstRef record, const std::vector<TVPColumn>& columns) {
+  constexpr char RowToken = '\1';
   out += RowToken;
   for (const TVPColumn& column : columns) {
     const sql::Value value =

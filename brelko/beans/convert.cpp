@@ -10,7 +10,7 @@ namespace {
 using records::Kind;
 using records::Ref;
 
-bool IsInteger(Kind kind) {
+bool IsIntegerKind(Kind kind) {
   return records::IsSigned(kind) || records::IsUnsigned(kind);
 }
 
@@ -33,7 +33,7 @@ Result<sql::Value> PlainValue(records::ConstRef field) {
     case Kind::Optional:
       return type.length(field.value) == 0 ? sql::Value() : PlainValue({type.element(), type.at(field.value, 0)});
     default:
-      if (!IsInteger(type.kind)) {
+      if (!IsIntegerKind(type.kind)) {
         return ErrUnSupportedType;
       }
       return records::GetInteger(field);
@@ -57,7 +57,7 @@ Result<> Str2PKValue(std::string_view text, Ref key) {
     *static_cast<std::string*>(key.value) = text;
     return {};
   }
-  if (!IsInteger(key.type->kind)) {
+  if (!IsIntegerKind(key.type->kind)) {
     return errors::New("unsupported convert type");
   }
   TRY_OR(sql::ParseIntegerInto(text, key),
@@ -76,7 +76,7 @@ Result<> Int64ToIntValue(int64_t value, Ref field) {
   if (kind == Kind::Optional) {
     return sql::SetThroughOptional(field, [&](Ref inner) { return Int64ToIntValue(value, inner); });
   }
-  return IsInteger(kind) ? sql::AssignInteger(field, value) : ErrUnSupportedType;
+  return IsIntegerKind(kind) ? sql::AssignInteger(field, value) : ErrUnSupportedType;
 }
 
 }  // namespace lumeris::brelko

@@ -25,7 +25,6 @@ namespace {
 
 using definitions::EmbeddedContactPoint;
 using definitions::MessageTemplate;
-using definitions::MuteTimeInterval;
 using definitions::ProvisionedAlertRule;
 using lumeris::models::ReqContext;
 using models::ProvenanceAPI;
@@ -186,14 +185,14 @@ response::Response ProvisioningAPI::GetMuteTimings(ReqContext& c) const {
 }
 
 response::Response ProvisioningAPI::GetMuteTiming(ReqContext& c) const {
-  const std::vector<MuteTimeInterval> timings =
+  const std::vector<definitions::MuteTimeInterval> timings =
       TRY_OR(services.MuteTimings.GetMuteTimings(c.Ctx(), c.OrgID), Failed(error));
-  const auto found = std::ranges::find(timings, Param(c, ":name"), &MuteTimeInterval::Name);
+  const auto found = std::ranges::find(timings, Param(c, ":name"), &definitions::MuteTimeInterval::Name);
   return found != timings.end() ? response::JSON(http::StatusOK, *found) : NotFound();
 }
 
 response::Response ProvisioningAPI::PostMuteTiming(ReqContext& c) const {
-  auto timing = TRY(UncheckedBody<MuteTimeInterval>(c));
+  auto timing = TRY(UncheckedBody<definitions::MuteTimeInterval>(c));
   timing.Provenance = ProvenanceAPI;
   TRY_OR(DespiteConflicts(c, [&] { return services.MuteTimings.CreateMuteTiming(c.Ctx(), timing, c.OrgID); }),
          Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
@@ -201,7 +200,7 @@ response::Response ProvisioningAPI::PostMuteTiming(ReqContext& c) const {
 }
 
 response::Response ProvisioningAPI::PutMuteTiming(ReqContext& c) const {
-  auto timing = TRY(UncheckedBody<MuteTimeInterval>(c));
+  auto timing = TRY(UncheckedBody<definitions::MuteTimeInterval>(c));
   timing.Name = Param(c, ":name");
   timing.Provenance = ProvenanceAPI;
   const bool isThere =

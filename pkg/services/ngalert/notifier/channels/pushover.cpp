@@ -13,7 +13,6 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxImageSize = size_t{2} << 20;
-constexpr size_t MaxTitleLength = 250;
 
 struct PushoverConfig : alerting::PushoverSettings {
   std::string UserKey;
@@ -55,6 +54,7 @@ class PushoverNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxTitleLength = 250;
   static constexpr size_t MaxMessageLength = 1024;
 
   Result<> WriteForm(const Context& ctx, const alertmanager::types::AlertSlice& alerts,

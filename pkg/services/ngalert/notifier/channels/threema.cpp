@@ -10,7 +10,6 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t IDSize = 8;
-constexpr size_t MaxMessageSize = 3500;
 
 struct ThreemaConfig {
   std::string GatewayID;
@@ -65,6 +64,8 @@ class ThreemaNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxMessageSize = 3500;
+
   std::string Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     const std::string_view mark = render.Data.Status == "firing" ? "\u26A0\uFE0F " : "\u2705 ";

@@ -30,7 +30,7 @@ DESCRIBE(TeamMember, FIELD(OrgId), FIELD(TeamId), FIELD(UserId), FIELD(Permissio
 
 /// Roles by organisation and user.
 using OrgRoles = std::map<std::pair<int64_t, int64_t>, roletype::RoleType>;
-using GrantsByRole = std::map<RoleKey, std::vector<Grant>>;
+using GrantListsByRole = std::map<RoleKey, std::vector<Grant>>;
 
 std::vector<std::string> TeamActions(PermissionType level) {
   switch (level) {
@@ -61,10 +61,10 @@ bool MayAdministerTeam(const TeamMember& member, const OrgRoles& orgRoles, bool 
 }
 
 /// Lowers the memberships that are too high on the way.
-Result<GrantsByRole> GenerateAssociatedPermissions(brelko::Session& session, bool editorsCanAdmin) {
+Result<GrantListsByRole> GenerateAssociatedPermissions(brelko::Session& session, bool editorsCanAdmin) {
   const OrgRoles orgRoles = TRY(GetUserRoleByOrgMapping(session));
   auto members = TRY(session.Find<TeamMember>());
-  GrantsByRole grantsByRole;
+  GrantListsByRole grantsByRole;
   for (TeamMember& member : members) {
     if (member.Permission == PermissionType::Admin && !MayAdministerTeam(member, orgRoles, editorsCanAdmin)) {
       member.Permission = PermissionType::None;
@@ -82,7 +82,7 @@ Result<GrantsByRole> GenerateAssociatedPermissions(brelko::Session& session, boo
 }
 
 /// The ids of the roles; those that are missing are created and assigned.
-Result<std::map<RoleKey, int64_t>> EnsureRoles(PermissionMigrator roles, const GrantsByRole& grantsByRole) {
+Result<std::map<RoleKey, int64_t>> EnsureRoles(PermissionMigrator roles, const GrantListsByRole& grantsByRole) {
   std::map<RoleKey, int64_t> ids;
   std::vector<RoleKey> missing;
   for (const auto& [key, grants] : grantsByRole) {
@@ -113,7 +113,7 @@ Result<> SetRolePermissions(brelko::Session& session, int64_t roleID, const std:
 }  // namespace
 
 Result<> TeamPermissionMigrator::Exec(brelko::Session& session, migrator::Migrator& mg) {
-  const GrantsByRole grantsByRole = TRY(GenerateAssociatedPermissions(session, editorsCanAdmin));
+  const GrantListsByRole grantsByRole = TRY(GenerateAssociatedPermissions(session, editorsCanAdmin));
   const auto roleIDs = TRY(EnsureRoles(PermissionMigrator(session, mg), grantsByRole));
   const Time now = mg.Now();
   for (const auto& [key, grants] : grantsByRole) {

@@ -29,10 +29,10 @@ DESCRIBE(DashboardVersion, FIELD(DashboardId), FIELD(ParentVersion), FIELD(Resto
          FIELD(Created), FIELD(CreatedBy), FIELD(Message), FIELD(Data));
 
 /// What the columns for titles and slugs hold in any alphabet.
-constexpr size_t MaxTitleBytes = 189;
+constexpr size_t MaxFolderTitleBytes = 189;
 
 std::string GetAlertFolderNameFromDashboard(const models::Dashboard& dashboard) {
-  return TitleEndingIn(dashboard.Title, " Alerts - " + dashboard.Uid, MaxTitleBytes);
+  return TitleEndingIn(dashboard.Title, " Alerts - " + dashboard.Uid, MaxFolderTitleBytes);
 }
 
 }  // namespace
@@ -113,7 +113,7 @@ Result<models::Dashboard> FolderHelper::InsertFolder(int64_t orgID, std::string_
                            .CreatedBy = FolderCreatedBy,
                            .IsFolder = true,
                            .Data = simplejson::New()};
-  folder.SetTitle(isTaken ? TitleEndingIn(title, " " + uid, MaxTitleBytes) : std::string(title));
+  folder.SetTitle(isTaken ? TitleEndingIn(title, " " + uid, MaxFolderTitleBytes) : std::string(title));
   folder.SetUid(uid);
   folder.SetVersion(1);
   metrics::Catalogue::Default().ApiModelsDashboardInsert.Inc();
