@@ -7,6 +7,7 @@
 #include "base/errors/guard.h"
 #include "base/logging/logger.h"
 #include "base/logging/throttle.h"
+#include "base/os/crash.h"
 #include "base/os/signals.h"
 
 namespace lumeris::tasks {
@@ -14,6 +15,7 @@ namespace lumeris::tasks {
 std::thread StartThread(const char* name, std::function<void()> body) {
   try {
     return std::thread([name, body = std::move(body)] {
+      const os::CrashStack crashStack;
       os::LeaveSignalsToOthers();
       pthread_setname_np(pthread_self(), name);
       body();

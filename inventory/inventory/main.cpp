@@ -1,6 +1,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "base/os/crash.h"
 #include "base/os/environment.h"
 #include "base/os/limits.h"
 #include "base/text/strings.h"
@@ -41,6 +42,7 @@ Result<> Serve(const linelog::LineWriter& log) {
 }  // namespace lumeris::inventory
 
 int main() {
+  lumeris::os::ReportCrashes("inventory");
   std::signal(SIGPIPE, SIG_IGN);  // A peer that has gone away is a failed write, not the end of the process.
   lumeris::os::RaiseDescriptorLimit();
   static lumeris::linelog::StreamSink standardError(stderr);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/net/listener.h"
+#include "base/os/crash.h"
 #include "base/os/environment.h"
 #include "base/os/executable.h"
 #include "base/os/signals.h"
@@ -175,5 +176,6 @@ int Main(std::span<char*> arguments) {
 }  // namespace lumeris
 
 int main(int count, char** arguments) {
+  lumeris::os::ReportCrashes("ujrw-launcher-server");
   std::_Exit(lumeris::Main({arguments, static_cast<size_t>(count)}));  // Requests may still run.
 }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/flags/flags.h"
+#include "base/os/crash.h"
 #include "base/os/environment.h"
 #include "base/os/limits.h"
 #include "base/os/signals.h"
@@ -139,6 +140,7 @@ Result<> Serve(std::span<const std::string> arguments, const linelog::LineWriter
 }  // namespace lumeris
 
 int main(int count, char** arguments) {
+  lumeris::os::ReportCrashes(lumeris::ProgramName);
   std::signal(SIGPIPE, SIG_IGN);  // A peer that has gone away is a failed write, not the end of the process.
   lumeris::os::RaiseDescriptorLimit();
   static lumeris::linelog::StreamSink standardError(stderr);
