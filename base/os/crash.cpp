@@ -50,7 +50,7 @@ void Report(int signal, siginfo_t* cause, void*) {
   }
   backtrace_symbols_fd(stack.data() + First, count - First, STDERR_FILENO);
 
-  alarm(0);
+  alarm(1);  // The instruction may not fail again: another thread may have mapped its address meanwhile.
   // All of them: `raise` does nothing to the first process of a container, and `abort` then tries other signals.
   for (const int crash : Crashes) {
     std::signal(crash, SIG_DFL);
