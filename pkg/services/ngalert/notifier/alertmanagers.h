@@ -102,7 +102,7 @@ class Alertmanager {
   virtual Result<> DeleteSilence(std::string_view id) = 0;
 
   /// With the configuration that is in force, but for the secure settings of its contact points. The other settings are
-  /// there: remove them for callers who may not read the configuration.
+  /// there: remove what the caller may not read, from a `DeepCopy`, for they are shared with that configuration.
   virtual definitions::GettableStatus GetStatus() = 0;
   /// The receivers that are in force, and how their last notifications went.
   virtual std::vector<alertmanager::models::Receiver> GetReceivers() = 0;

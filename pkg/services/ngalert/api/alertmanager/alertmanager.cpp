@@ -45,6 +45,23 @@ response::NormalResponse NotApplied(const Error& error) {
                                     {notifier::ErrOrgAlertmanagerNotReady, http::StatusConflict}});
 }
 
+/// Whoever knows a webhook's address can post there. So only those who may change contact points see where these send.
+template <class Receiver>
+void HideAddresses(accesscontrol::AccessControl& accessControl, const ReqContext& c, std::vector<Receiver>& receivers) {
+  const accesscontrol::AccessCheck hasAccess = HasAccess(accessControl, c);
+  if (hasAccess(FallbackOrgAdminOrEditor, accesscontrol::ActionAlertingNotificationsWrite)) {
+    return;
+  }
+  for (Receiver& receiver : receivers) {
+    for (auto& contactPoint : receiver.ZephrinManagedReceivers) {
+      contactPoint.Settings = contactPoint.Settings.DeepCopy();  // A status shares them with the running configuration.
+      // If only the path were gone, such a configuration would be accepted when it comes back, and alerts would be lost.
+      contactPoint.Settings.Del("url");
+      contactPoint.Settings.Del("kafkaRestProxy");
+    }
+  }
+}
+
 }  // namespace
 
 void AlertmanagerAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -88,10 +105,12 @@ void AlertmanagerAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 response::Response AlertmanagerAPI::GetConfiguration(ReqContext& c) const {
-  return response::JSON(http::StatusOK, TRY_OR(services.Alertmanagers.GetAlertmanagerConfiguration(c.Ctx(), c.OrgID),
-                                               error.Is(store::ErrAlertmanagerConfigurationNotFound)
-                                                   ? ErrResp(http::StatusNotFound, error)
-                                                   : ErrResp(http::StatusInternalServerError, error, error.Text())));
+  definitions::GettableUserConfig config = TRY_OR(services.Alertmanagers.GetAlertmanagerConfiguration(c.Ctx(), c.OrgID),
+                                                  error.Is(store::ErrAlertmanagerConfigurationNotFound)
+                                                      ? ErrResp(http::StatusNotFound, error)
+                                                      : ErrResp(http::StatusInternalServerError, error, error.Text()));
+  HideAddresses(services.AccessControl, c, config.AlertmanagerConfig.Receivers);
+  return response::JSON(http::StatusOK, config);
 }
 
 response::Response AlertmanagerAPI::PostConfiguration(ReqContext& c) const {
@@ -126,6 +145,7 @@ response::Response AlertmanagerAPI::GetStatus(ReqContext& c) const {
       }
     }
   }
+  HideAddresses(services.AccessControl, c, status.Config.Receivers);
   return response::JSON(http::StatusOK, status);
 }
 

@@ -88,11 +88,34 @@ TEST_P(AlertmanagerAPITest, KeepsTheSecretsOfAConfigurationThatComesBack) {
   EXPECT_THAT(status, AllOf(HasSubstr(R"("secureSettings":{})"), HasSubstr(R"("status":"disabled")")));
   // Who may not read the configuration doesn't learn it from the status either.
   EXPECT_EQ(viewer.Get(Config).Status, hasAccessControl ? 200 : 403);
-  EXPECT_EQ(status.contains(peer.URL()), hasAccessControl);
+  EXPECT_THAT(status, Not(HasSubstr(peer.URL())));
   EXPECT_THAT(editor.Get(API + "status").Body, HasSubstr(peer.URL()));
 
   EXPECT_THAT(editor.Delete(Config), Says(202, "configuration deleted; the default is applied"));
   EXPECT_THAT(editor.Get(Config).Body, AllOf(HasSubstr("zephrin-default-email"), Not(HasSubstr("ops"))));
+}
+
+TEST_P(AlertmanagerAPITest, OnlyWhoMayChangeContactPointsSeesTheirAddresses) {
+  const std::string webhook = text::Format(R"("url":%q)", peer.URL());
+  const std::string_view kafka = R"("kafkaRestProxy":"http://u:p@localhost")";
+  EXPECT_THAT(editor.Post(Config, Edited(WithPassword(), {{"]}]}}", text::Format(R"(]},
+                  {"name":"log","zephrin_managed_receiver_configs":[
+                   {"name":"log","type":"kafka","settings":{%s,"kafkaTopic":"t"}}]}]}})",
+                                                                                 kafka)}})),
+              Answered(202));
+  const auto seesAddresses = AllOf(HasSubstr(webhook), HasSubstr(kafka));
+  const auto seesTheRest = AllOf(Not(HasSubstr(R"("url")")), Not(HasSubstr("kafkaRestProxy")),
+                                 HasSubstr(R"("username":"u")"), HasSubstr(R"("kafkaTopic":"t")"));
+  for (const std::string& path : {Config, API + "status"}) {
+    if (hasAccessControl) {
+      EXPECT_THAT(viewer.Get(path).Body, seesTheRest);
+    }
+    // The look of a Viewer has changed nothing.
+    EXPECT_THAT(editor.Get(path).Body, seesAddresses);
+  }
+  if (hasAccessControl) {
+    EXPECT_THAT(editor.Post(Config, viewer.Get(Config).Body), Answered(400));
+  }
 }
 
 TEST_P(AlertmanagerAPITest, ChangesNothingWhenItRefusesAConfiguration) {
