@@ -37,6 +37,8 @@ struct RemoveOrgUserCommand {
   int64_t OrgId = 0;
   /// Deletes the account as well, if it was a member here and nowhere else.
   bool ShouldDeleteOrphanedUser = false;
+  /// Otherwise the removal fails with `ErrServerAdminOrphaned` where it would delete a server administrator's account.
+  bool MayDeleteServerAdmin = false;
 };
 
 struct RemoveOrgUserResult {

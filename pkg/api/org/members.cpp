@@ -148,7 +148,9 @@ response::Response OrgMembersAPI::UpdateOrgUser(models::ReqContext& c) const {
 
 response::Response OrgMembersAPI::RemoveOrgUserForCurrentOrg(models::ReqContext& c) const {
   const int64_t userID = TRY(request::IDParam(c, ":userId"));
-  return Remove(c, {.UserId = userID, .OrgId = c.OrgID, .ShouldDeleteOrphanedUser = true});
+  return Remove(
+      c,
+      {.UserId = userID, .OrgId = c.OrgID, .ShouldDeleteOrphanedUser = true, .MayDeleteServerAdmin = c.IsZephrinAdmin});
 }
 
 response::Response OrgMembersAPI::RemoveOrgUser(models::ReqContext& c) const {
@@ -215,7 +217,8 @@ response::Response OrgMembersAPI::Remove(const models::ReqContext& c,
   const models::RemoveOrgUserResult removed =
       TRY_OR(services.SQLStore.RemoveOrgUser(c.Ctx(), command),
              response::For(error, "Failed to remove user from organization",
-                           {{models::ErrLastOrganizationAdmin, 400, "Cannot remove last organization admin"}}));
+                           {{models::ErrLastOrganizationAdmin, 400, "Cannot remove last organization admin"},
+                            {models::ErrServerAdminOrphaned, 403, "Only a server admin can remove this user"}}));
   return response::Success(removed.UserWasDeleted ? "User deleted" : "User removed from organization");
 }
 

@@ -87,6 +87,22 @@ TEST_P(OrgMembersAPITest, AServerAdministratorManagesThoseOfAnyOrganisation) {
   }
 }
 
+TEST_P(OrgMembersAPITest, OnlyAServerAdministratorDeletesAnother) {
+  for (const char* settings : {"", AccessControlOff}) {
+    SCOPED_TRACE(settings);
+    Console console({.Driver = GetParam(), .Settings = settings});
+    const Account vera = console.NewUser("vera");
+    MUST(console.Services().Users->UpdatePermissions(vera.ID, true));
+    Caller chief = console.As(console.NewUser("adam", "Admin"));
+    EXPECT_THAT(chief.Delete(Member("/api/org", vera)),
+                Answered(403, R"({"message":"Only a server admin can remove this user"})"));
+    EXPECT_THAT(console.As(vera).Get("/api/org"), Answered(200));
+
+    EXPECT_THAT(console.As(console.Admin()).Delete(Member("/api/org", vera)),
+                Answered(200, R"({"message":"User deleted"})"));
+  }
+}
+
 TEST_P(OrgMembersAPITest, OthersManageNobody) {
   for (const char* settings : {"", AccessControlOff}) {
     SCOPED_TRACE(settings);

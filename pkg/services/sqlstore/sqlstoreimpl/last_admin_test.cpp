@@ -36,7 +36,7 @@ TEST_P(LastAdminTest, OfTwoChangesAtOnceOnlyOneTakesAServerAdministrator) {
   const Road demote = [&](const Context&, int64_t userID) { return store.UpdateUserPermissions(userID, false); };
   const Road remove = [&](const Context& ctx, int64_t userID) { return store.DeleteUser(ctx, {.UserId = userID}); };
   const Road orphan = [&](const Context& ctx, int64_t userID) {
-    return store.RemoveOrgUser(ctx, {userID, org, true}).Status();
+    return store.RemoveOrgUser(ctx, {userID, org, true, true}).Status();
   };
   const auto newAdmin = [&] {
     const int64_t userID = Another(true);

@@ -128,6 +128,9 @@ Result<models::RemoveOrgUserResult> SQLStore::RemoveOrgUser(const Context& ctx,
     const std::vector<int64_t> remaining = TRY(OrgsOfUser(session, command.UserId));
     // The administrator of an organisation has no say over an account that never belonged to it.
     if (remaining.empty() && wasMember && command.ShouldDeleteOrphanedUser) {
+      if (account.IsAdmin && !command.MayDeleteServerAdmin) {
+        return models::ErrServerAdminOrphaned;
+      }
       TRY(DeleteUserInTransaction(session, command.UserId));
       return models::RemoveOrgUserResult{.UserWasDeleted = true};
     }
