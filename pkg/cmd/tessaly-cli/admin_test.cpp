@@ -105,6 +105,10 @@ TEST_P(AdminCommandsTest, ResetPassword) {
     const user::User admin = MUST(store.GetUserById(ctx, {1}));
     EXPECT_EQ(admin.Password, util::EncodePassword(password, admin.Salt)) << password;
   }
+  MUST(store.DisableUser(ctx, {.UserId = 1, .IsDisabled = true}));
+  ExpectOutcome({"reset-admin-password", "12345"}, 0,
+                "\nAdmin password changed successfully ✔\nThe account is disabled, and stays so\n\n");
+  EXPECT_TRUE(MUST(store.GetUserById(ctx, {1})).IsDisabled);
 }
 
 TEST_P(AdminCommandsTest, EncryptDataSourcePasswords) {

@@ -51,6 +51,9 @@ Result<> ResetPasswordCommand(const flags::Invocation& line, runner::Runner& run
   TRY_OR(users.ChangePassword(ctx, {.NewPassword = util::EncodePassword(password, admin.Salt), .UserId = AdminUserID}),
          errors::Format("failed to update user password: %w", error));
   os::Print("\nAdmin password changed successfully %s", os::Paint(os::Color::Green, "✔"));
+  if (admin.IsDisabled) {
+    os::Print("\nThe account is disabled, and stays so");
+  }
   return {};
 }
 
