@@ -38,7 +38,10 @@ response::Response PasswordResetAPI::SendResetPasswordEmail(models::ReqContext& 
   if (services.Cfg.DisableLoginForm) {
     return response::Error(http::StatusUnauthorized, "Not allowed to reset password when login form is disabled");
   }
-  // Callers are not told who has an account.
+  // Callers are not told who has an account, so a mail that can't be sent fails for every name.
+  if (!services.Cfg.Smtp.Enabled) {
+    return response::Error(http::StatusInternalServerError, "Failed to send email", models::ErrSmtpNotConfigured);
+  }
   const response::NormalResponse sent = response::Success("Email sent");
   const Result<user::User> user = services.Users.GetByLogin(c.Ctx(), {.LoginOrEmail = form.UserOrEmail});
   if (!user) {

@@ -402,6 +402,7 @@ TEST(SignUp, SettingsThatCloseADoor) {
       {"[auth]\ndisable_login_form = true\n", "password/send-reset-email", R"({"userOrEmail":"admin"})", 401,
        "Not allowed to reset password when login form is disabled"},
       {"", "password/send-reset-email", R"({"userOrEmail":"admin"})", 500, "Failed to send email"},
+      {"", "password/send-reset-email", R"({"userOrEmail":"nobody"})", 500, "Failed to send email"},
   };
   for (const auto& [settings, path, body, status, message] : cases) {
     Console console(settings);
