@@ -73,6 +73,7 @@ TEST_P(LoginTest, SignsInAndOutAndLogsNoSecret) {
   Caller browser = console.Stranger();
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(401, R"({"message":"Unauthorized"})"));
 
+  browser.Header.Set("X-Real-IP", "192.0.2.7");
   const testkit::Answer answer = browser.LogIn("ann", ann.Password);
   EXPECT_EQ(answer.Body, R"({"message":"Logged in"})");
   const std::string token = browser.Cookies.at(SessionCookie);
@@ -89,7 +90,9 @@ TEST_P(LoginTest, SignsInAndOutAndLogsNoSecret) {
   EXPECT_THAT(thief.Get("/api/login/ping"), Answered(401));
   EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));
 
-  EXPECT_THAT(capture.Find("Successful Login"), testing::SizeIs(1));
+  EXPECT_THAT(
+      capture.Lines(),
+      testing::Contains(HasSubstr(R"(msg="Successful Login" User=ann@example.org remote_addr=192.0.2.7)")).Times(1));
   EXPECT_THAT(capture.Lines(), testing::Each(Not(testing::AnyOf(HasSubstr(ann.Password), HasSubstr(token)))));
 }
 

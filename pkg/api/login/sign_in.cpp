@@ -73,7 +73,7 @@ Result<> SignIn::LoginUserWithUser(const user::User& user, models::ReqContext& c
     return stands;
   }
   c.UserToken = std::make_shared<models::UserToken>(std::move(token));
-  c.Logger.Info("Successful Login", "User", user.Email);
+  c.Logger.Info("Successful Login", "User", user.Email, "remote_addr", address);
   cookies::WriteSessionCookie(c, services.Cfg, c.UserToken->UnhashedToken, services.Cfg.LoginMaxLifetime);
   return {};
 }
