@@ -33,7 +33,7 @@ inline constexpr errors::Named ErrSmtpNotConfigured{
 inline constexpr errors::Named ErrOrganizationNotFound{"organization not found"};
 inline constexpr errors::Named ErrOrganizationNameTaken{"organization name is taken"};
 inline constexpr errors::Named ErrLastOrganizationAdmin{"cannot remove last organization admin"};
-inline constexpr errors::Named ErrServerAdminOrphaned{"cannot delete a server admin with the last membership"};
+inline constexpr errors::Named ErrServerAdminOrphaned{"cannot remove a server admin from the last organization"};
 inline constexpr errors::Named ErrOrganizationUserNotFound{"cannot find the organization user"};
 inline constexpr errors::Named ErrUserAlreadyInOrganization{"user is already added to organization"};
 

@@ -37,7 +37,8 @@ struct RemoveOrgUserCommand {
   int64_t OrgId = 0;
   /// Deletes the account as well, if it was a member here and nowhere else.
   bool ShouldDeleteOrphanedUser = false;
-  /// Otherwise the removal fails with `ErrServerAdminOrphaned` where it would delete a server administrator's account.
+  /// Otherwise the removal fails with `ErrServerAdminOrphaned` for a server administrator who is a member nowhere else,
+  /// even if the account would stay: without an organisation it is of little use.
   bool MayDeleteServerAdmin = false;
 };
 

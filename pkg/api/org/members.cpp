@@ -156,7 +156,7 @@ response::Response OrgMembersAPI::RemoveOrgUserForCurrentOrg(models::ReqContext&
 response::Response OrgMembersAPI::RemoveOrgUser(models::ReqContext& c) const {
   const int64_t userID = TRY(request::IDParam(c, ":userId"));
   const int64_t orgID = TRY(request::IDParam(c, ":orgId"));
-  return Remove(c, {.UserId = userID, .OrgId = orgID});
+  return Remove(c, {.UserId = userID, .OrgId = orgID, .MayDeleteServerAdmin = c.IsZephrinAdmin});
 }
 
 response::OrAnswer<std::vector<models::OrgUserDTO>> OrgMembersAPI::MembersOfCurrentOrg(

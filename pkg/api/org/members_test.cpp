@@ -87,7 +87,7 @@ TEST_P(OrgMembersAPITest, AServerAdministratorManagesThoseOfAnyOrganisation) {
   }
 }
 
-TEST_P(OrgMembersAPITest, OnlyAServerAdministratorDeletesAnother) {
+TEST_P(OrgMembersAPITest, OnlyAServerAdministratorTakesAnotherOutOfTheLastOrganisation) {
   for (const char* settings : {"", AccessControlOff}) {
     SCOPED_TRACE(settings);
     Console console({.Driver = GetParam(), .Settings = settings});
@@ -96,6 +96,7 @@ TEST_P(OrgMembersAPITest, OnlyAServerAdministratorDeletesAnother) {
     Caller chief = console.As(console.NewUser("adam", "Admin"));
     EXPECT_THAT(chief.Delete(Member("/api/org", vera)),
                 Answered(403, R"({"message":"Only a server admin can remove this user"})"));
+    EXPECT_THAT(chief.Delete(Member("/api/orgs/1", vera)), Answered(403));
     EXPECT_THAT(console.As(vera).Get("/api/org"), Answered(200));
 
     EXPECT_THAT(console.As(console.Admin()).Delete(Member("/api/org", vera)),

@@ -230,7 +230,8 @@ class Implementation final : public Service {
   Result<> RemoveMembership(const Context& ctx, int64_t userID, int64_t orgID) {
     logger.Debug("Removing user's organization membership as part of syncing with OAuth login", "userId", userID,
                  "orgId", orgID);
-    Result<> removed = services.SQLStore.RemoveOrgUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
+    Result<> removed =
+        services.SQLStore.RemoveOrgUser(ctx, {.UserId = userID, .OrgId = orgID, .MayDeleteServerAdmin = true}).Status();
     if (removed.Is(models::ErrLastOrganizationAdmin)) {
       logger.Error(removed.Err().Text(), "userId", userID, "orgId", orgID);
       return {};

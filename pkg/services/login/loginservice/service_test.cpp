@@ -182,6 +182,12 @@ TEST_P(LoginServiceTest, MembershipsFollowTheSource) {
 
   ann = {.AuthModule = "jwt", .AuthId = "bob", .Login = "bob", .OrgRoles = {{999, RoleViewer}}};
   EXPECT_FAILS(Upsert(), "user does not belong to org");
+
+  ann = {.AuthModule = "jwt", .AuthId = "eve", .Login = "eve", .IsZephrinAdmin = true};
+  const int64_t serverAdmin = MUST(Upsert()).ID;
+  ann.OrgRoles = {{999, RoleViewer}};
+  EXPECT_FAILS(Upsert(), "user does not belong to org");
+  EXPECT_THAT(RolesOf(serverAdmin), testing::IsEmpty());
 }
 
 TEST_P(LoginServiceTest, WhoseGrantsCannotGoStaysAMember) {

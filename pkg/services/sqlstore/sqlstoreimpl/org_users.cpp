@@ -127,10 +127,11 @@ Result<models::RemoveOrgUserResult> SQLStore::RemoveOrgUser(const Context& ctx,
     session.ForUpdate();
     const std::vector<int64_t> remaining = TRY(OrgsOfUser(session, command.UserId));
     // The administrator of an organisation has no say over an account that never belonged to it.
-    if (remaining.empty() && wasMember && command.ShouldDeleteOrphanedUser) {
-      if (account.IsAdmin && !command.MayDeleteServerAdmin) {
-        return models::ErrServerAdminOrphaned;
-      }
+    const bool isOrphaned = remaining.empty() && wasMember;
+    if (isOrphaned && account.IsAdmin && !command.MayDeleteServerAdmin) {
+      return models::ErrServerAdminOrphaned;
+    }
+    if (isOrphaned && command.ShouldDeleteOrphanedUser) {
       TRY(DeleteUserInTransaction(session, command.UserId));
       return models::RemoveOrgUserResult{.UserWasDeleted = true};
     }
