@@ -63,13 +63,17 @@ response::Response PasswordResetAPI::SendResetPasswordEmail(models::ReqContext& 
 
 response::Response PasswordResetAPI::ResetPassword(models::ReqContext& c) const {
   const auto form = TRY(request::Bound<ResetUserPasswordForm>(c));
-  const auto userByLogin = [this](const Context& ctx, const std::string& login) {
-    return services.Users.GetByLogin(ctx, {.LoginOrEmail = login});
+  // A forged code names a login, so callers would learn who has an account if the answer told what is wrong with it.
+  bool isCodeWrong = true;
+  const auto userByLogin = [&](const Context& ctx, const std::string& login) {
+    Result<user::User> found = services.Users.GetByLogin(ctx, {.LoginOrEmail = login});
+    isCodeWrong = found || found.Is(user::ErrUserNotFound);
+    return found;
   };
   const user::User user =
       TRY_OR(services.PasswordResets.ValidateResetPasswordCode(c.Ctx(), {.Code = form.Code}, userByLogin),
-             response::For(error, "Unknown error validating email code",
-                           {{models::ErrEmailCodeInvalid, 400, "Invalid or expired reset password code"}}));
+             isCodeWrong ? response::Error(http::StatusBadRequest, "Invalid or expired reset password code", error)
+                         : response::For(error, "Unknown error validating email code"));
   if (form.NewPassword != form.ConfirmPassword) {
     return response::Error(http::StatusBadRequest, "Passwords do not match");
   }

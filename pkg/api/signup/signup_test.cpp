@@ -351,7 +351,12 @@ TEST_P(AccountsByMail, AForgottenPasswordIsReplaced) {
   };
   constexpr const char* invalid = R"({"message":"Invalid or expired reset password code"})";
   EXPECT_THAT(reset("", "sesame", "sesame"), Answered(400, invalid));
-  EXPECT_THAT(reset(code.substr(0, 82) + "61646d696e", "sesame", "sesame"), Answered(400, invalid));  // "admin"
+  // Forged codes don't tell who has an account: "admin" does, "nobody" doesn't.
+  for (const char* login : {"61646d696e", "6e6f626f6479"}) {
+    for (const std::string& forged : {code.substr(0, 82), std::string(82, 'x')}) {
+      EXPECT_THAT(reset(forged + login, "sesame", "sesame"), Answered(400, invalid)) << forged << login;
+    }
+  }
   EXPECT_THAT(reset(code, "1234", "12345"), Answered(400, R"({"message":"Passwords do not match"})"));
   EXPECT_THAT(reset(code, "1234", "1234"), Answered(400, R"({"message":"New password is too short"})"));
   EXPECT_THAT(console.Stranger().LogIn("ann", ann.Password), Answered(200));
