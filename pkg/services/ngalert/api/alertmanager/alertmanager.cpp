@@ -55,7 +55,7 @@ void HideAddresses(accesscontrol::AccessControl& accessControl, const ReqContext
   for (Receiver& receiver : receivers) {
     for (auto& contactPoint : receiver.ZephrinManagedReceivers) {
       contactPoint.Settings = contactPoint.Settings.DeepCopy();  // A status shares them with the running configuration.
-      // If only the path were gone, such a configuration would be accepted when it comes back, and alerts would be lost.
+      // If only the path were gone, a configuration that comes back would be accepted, and its alerts would be lost.
       contactPoint.Settings.Del("url");
       contactPoint.Settings.Del("kafkaRestProxy");
     }
