@@ -37,16 +37,6 @@ std::string WithoutAuthToken(const std::string& target) {
   return text::Concat(path, rest.empty() ? "" : "?", rest);
 }
 
-/// Remembers the page to come back to after the login, without the parameter that would force another one.
-void WriteRedirectCookie(const ReqContext& context) {
-  std::string target = WithoutAuthToken(context.Req().RequestURI);
-  if (!target.starts_with(SubPath())) {
-    target = SubPath() + target;
-  }
-  target = text::ReplaceAll(text::ReplaceAll(target, "&forceLogin=true", ""), "forceLogin=true", "");
-  cookies::WriteCookie(context.Resp(), "redirect_to", url::QueryEscape(target), 0);
-}
-
 void AccessForbidden(const ReqContext& context) {
   if (AnswerIdentityFailure(context)) {
     return;
@@ -100,6 +90,15 @@ bool AnswerIdentityFailure(const ReqContext& context) {
   }
   context.JsonApiErr(http::StatusInternalServerError, "Internal Server Error", context.IdentityFailure);
   return true;
+}
+
+void WriteRedirectCookie(const ReqContext& context) {
+  std::string target = WithoutAuthToken(context.Req().RequestURI);
+  if (!target.starts_with(SubPath())) {
+    target = SubPath() + target;
+  }
+  target = text::ReplaceAll(text::ReplaceAll(target, "&forceLogin=true", ""), "forceLogin=true", "");
+  cookies::WriteCookie(context.Resp(), "redirect_to", url::QueryEscape(target), 0);
 }
 
 void NotAuthorized(const ReqContext& context) {

@@ -73,6 +73,9 @@ bool MayStayAnonymous(const models::ReqContext& context);
 /// a request asks this first: the caller may well be signed in, and a front end takes a 401 for the end of the session.
 bool AnswerIdentityFailure(const models::ReqContext& context);
 
+/// Has the next login lead back to the requested page, without the parameter that would force another one.
+void WriteRedirectCookie(const models::ReqContext& context);
+
 /// Asks for a login: with 401, or with a redirect to the login page and a cookie that leads back from there.
 void NotAuthorized(const models::ReqContext& context);
 

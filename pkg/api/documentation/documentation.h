@@ -1,11 +1,16 @@
 #pragma once
 
-namespace lumeris::featuremgmt {
-class FeatureToggles;
-}
-namespace lumeris::routing {
-class RouteRegister;
-}
+#include <string_view>
+
+// clang-format off
+namespace lumeris {
+namespace featuremgmt { class FeatureToggles; }
+namespace models { class ReqContext; }
+namespace routing { class RouteRegister; }
+namespace setting { struct Cfg; }
+namespace social { class Service; }
+}  // namespace lumeris
+// clang-format on
 
 namespace lumeris::api {
 
@@ -13,7 +18,9 @@ namespace lumeris::api {
 class DocumentationAPI {
  public:
   struct Services {
+    const setting::Cfg& Cfg;
     const featuremgmt::FeatureToggles& Features;
+    const social::Service& Social;
   };
 
   explicit DocumentationAPI(const Services& services) : services(services) {}
@@ -21,6 +28,8 @@ class DocumentationAPI {
   void RegisterRoutes(routing::RouteRegister& routes) const;
 
  private:
+  void Show(models::ReqContext& c, std::string_view page) const;
+
   const Services services;
 };
 

@@ -16,6 +16,6 @@ DESCRIBE(IndexViewData, FIELD(User), FIELD(Settings), FIELD(AppUrl), FIELD(AppSu
          FIELD(GoogleAnalytics4Id), FIELD(GoogleTagManagerId), FIELD(NavTree), FIELD(BuildVersion), FIELD(BuildCommit),
          FIELD(Theme), FIELD(NewZephrinVersionExists), FIELD(NewZephrinVersion), FIELD(AppName),
          FIELD(AppNameBodyClass), FIELD(FavIcon), FIELD(AppleTouchIcon), FIELD(AppTitle), FIELD(Sentry),
-         FIELD(ContentDeliveryURL), FIELD(LoadingLogo), FIELD(Nonce), FIELD(AppScript));
+         FIELD(ContentDeliveryURL), FIELD(LoadingLogo), FIELD(Nonce), FIELD(AppScript), FIELD(IsLoginPage));
 
 }  // namespace lumeris::dtos

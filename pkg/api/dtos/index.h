@@ -59,6 +59,7 @@ struct IndexViewData {
   std::string LoadingLogo;
   std::string Nonce;
   std::string AppScript;  ///< The front end; empty when none is installed.
+  bool IsLoginPage = false;
 };
 RECORD(IndexViewData);
 

@@ -43,6 +43,14 @@ response::Response LoginAPIPing(models::ReqContext& c) {
 
 }  // namespace
 
+json::Value OAuthProviders(const social::Service& social) {
+  json::Value providers = json::Value::Object();
+  for (const auto& [key, provider] : social.GetOAuthInfoProviders()) {
+    providers.Set(key, json::Value::Object({{"name", provider.Name}, {"icon", provider.Icon}}));
+  }
+  return providers;
+}
+
 void LoginAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   const web::Handler sessionQuota = middleware::Quota(services.Quotas)("session");
   routes.Get("/logout", routing::Wrap(this, &LoginAPI::Logout));
@@ -55,6 +63,7 @@ void LoginAPI::LoginView(models::ReqContext& c) const {
   dtos::IndexViewData page =
       TRY_OR(services.IndexPage.SetIndexViewData(c),
              c.Handle(services.Cfg, http::StatusInternalServerError, "Failed to get settings", error));
+  page.IsLoginPage = true;
   if (c.Req().URL.Query().Has("disableAutoLogin")) {
     c.Logger.Debug("Auto login manually disabled");
     IndexPage::Render(c, http::StatusOK, page);
@@ -80,10 +89,7 @@ void LoginAPI::LoginView(models::ReqContext& c) const {
 }
 
 void LoginAPI::AddLoginSettings(dtos::FrontendSettings& settings) const {
-  settings.OAuth = json::Value::Object();
-  for (const auto& [key, provider] : services.Social.GetOAuthInfoProviders()) {
-    settings.OAuth.Set(key, json::Value::Object({{"name", provider.Name}, {"icon", provider.Icon}}));
-  }
+  settings.OAuth = OAuthProviders(services.Social);
   settings.SamlEnabled = IsSAMLEnabled();
   settings.SamlName = services.Settings.KeyValue(SAMLSection, "name").MustString("SAML");
 }

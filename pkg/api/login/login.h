@@ -22,6 +22,9 @@ namespace lumeris::api {
 class IndexPage;
 class SignIn;
 
+/// The providers that one may sign in with, as `FrontendSettings::OAuth` has them.
+json::Value OAuthProviders(const social::Service& social);
+
 /// The login page, signing in with a password, and signing out.
 class LoginAPI {
  public:

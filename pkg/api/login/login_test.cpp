@@ -267,6 +267,27 @@ TEST(LoginView, LogsInAutomaticallyUnlessThatHasJustFailed) {
   }
 }
 
+TEST(LoginView, OffersTheWaysThatAreOpen) {
+  for (const bool formDisabled : {false, true}) {
+    Console console(
+        text::Format("[auth]\ndisable_login_form = %v\n[auth.github]\nenabled = true\nname = R&D", formDisabled));
+    const auto hasPassword = [](const std::string& page) { return page.contains(R"(type="password")"); };
+    for (const char* target : {"/login", "/swagger-ui"}) {
+      const std::string page = console.Stranger().Get(target).Body;
+      EXPECT_THAT(page, HasSubstr(R"(<a href="login/github">Sign in with R&amp;D</a>)")) << target;
+      EXPECT_EQ(hasPassword(page), !formDisabled) << target;
+    }
+    // Who is invited has no password yet.
+    const std::string invitation = console.Stranger().Get("/invite/code").Body;
+    EXPECT_THAT(invitation, HasSubstr(R"(<a href="login">)"));
+    EXPECT_FALSE(hasPassword(invitation));
+
+    Caller refused = console.Stranger();
+    refused.Get("/login/github?error=access_denied");
+    EXPECT_THAT(refused.Get("/login").Body, HasSubstr("<output>login provider denied login request</output>"));
+  }
+}
+
 TEST(LoginView, SendsOnWhoIsSignedIn) {
   Console console(text::Concat(UnderSubPath, AutoLoginThroughOkta, "[auth.github]\nenabled = true"));
   EXPECT_EQ(LoginSettings(console.Stranger().Get("/login"))["oauth"].Size(), 2U);

@@ -285,6 +285,15 @@ TEST(OAuthLogin, LeadsBackOnlyToAPlaceInTheConsole) {
   }
 }
 
+TEST(OAuthLogin, LeadsBackToTheReferenceOfTheAPI) {
+  Site site("");
+  site.StartProvider();
+  Caller browser = site.console.Stranger();
+  browser.Get("/swagger-ui");
+  EXPECT_THAT(site.LogIn(browser), RedirectedTo("/swagger-ui"));
+  EXPECT_FALSE(browser.Get("/swagger-ui").Cookie("redirect_to"));
+}
+
 TEST(OAuthLogin, StandsBehindTheSessionQuota) {
   Site site("[quota]\nenabled = true\nglobal_session = 0");
   EXPECT_THAT(site.console.Stranger().Get(Route), Answered(403));

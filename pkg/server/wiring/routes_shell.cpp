@@ -39,7 +39,7 @@ void WireShellRoutes(Graph& graph) {
   index->RegisterRoutes(*graph.RouteRegister);
   graph.IndexPage = index;
   Serve<api::RenderAPI>(graph, {.Cfg = *graph.Cfg, .Renderer = *graph.Rendering->Service});
-  Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
+  Serve<api::DocumentationAPI>(graph, {.Cfg = *graph.Cfg, .Features = *graph.Toggles, .Social = *graph.Social});
   Serve<api::FrontendMetricsAPI>(graph, {.Metrics = *graph.Metrics});
   Serve<api::AvatarCacheServer>(graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock});
 }
