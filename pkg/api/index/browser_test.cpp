@@ -2,6 +2,7 @@
 
 #include "pkg/server/testkit/browser.h"
 
+#include "base/json/json.h"
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "pkg/models/org.h"
@@ -21,6 +22,8 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::StartsWith;
+using testkit::Answered;
 using testkit::Browser;
 using testkit::Console;
 
@@ -50,6 +53,21 @@ class PagesTest : public testing::TestWithParam<std::string> {
     }
   }
 
+  /// Follows the link to a call of the API, and reads the form that it opens.
+  static json::Value OpenForm() {
+    EXPECT_THAT(browser->Leave("document.querySelector('a[href*=\"#\"]').click()").Complaints, IsEmpty());
+    return FormOfTheOpenCall();
+  }
+
+  static json::Value FormOfTheOpenCall() {
+    return browser->Evaluate(R"js((async () => {
+      let form;
+      while (!(form = document.querySelector("details form"))) await new Promise((resume) => setTimeout(resume, 10));
+      const [{ value: address }, body] = form.querySelectorAll("input, textarea");
+      return { address, isInView: Math.abs(form.getBoundingClientRect().top) < 2, body: body ? JSON.parse(body.value) : null };
+    })())js");
+  }
+
   static std::unique_ptr<Browser> browser;
 };
 std::unique_ptr<Browser> PagesTest::browser;
@@ -76,6 +94,77 @@ TEST_P(PagesTest, SayWhatIsMissingWithoutAFrontEnd) {
   EXPECT_EQ(browser->Evaluate("document.querySelector('a').pathname").String(), GetParam() + "/");
 }
 
+TEST_P(PagesTest, LeadFromTheLinkOfAnAlertToItsSilence) {
+  Console console(Settings());
+  console.Start();
+  const std::string link =
+      "/alerting/silence/new?alertmanager=zephrin&matcher=alertname%3DA+%22%26%3C&matcher=path%3Da%3Db";
+  EXPECT_THAT(Open(console, link).URL, EndsWith(GetParam() + "/login"));
+  constexpr std::string_view signIn = R"js({
+    const form = document.getElementById("login");
+    form.user.value = "admin";
+    form.password.value = "PASSWORD";
+    form.querySelector("button").click();
+  })js";
+  const Browser::Visit page = browser->Leave(text::ReplaceAll(signIn, "PASSWORD", console.Admin().Password));
+  EXPECT_THAT(page.URL, EndsWith(GetParam() + link));
+  EXPECT_THAT(page.Text, AllOf(HasSubstr("Silence the alert"), HasSubstr("The HTTP API does that. Open its form")));
+  EXPECT_THAT(page.Complaints, IsEmpty());
+
+  OpenForm();
+  const json::Value answer = browser->Evaluate(R"js((async () => {
+    document.querySelector("details button").click();
+    const answer = document.querySelector("details button + pre");
+    while (answer.hidden) await new Promise((resume) => setTimeout(resume, 10));
+    return answer.textContent;
+  })())js");
+  EXPECT_THAT(answer.String(), StartsWith("202 "));
+  EXPECT_THAT(console.As(console.Admin()).Get(GetParam() + "/api/alertmanager/zephrin/api/v2/silences"),
+              Answered(200, R"([{"createdBy": "admin",
+                                 "matchers": [{"name": "alertname", "value": "A \"&<", "isRegex": false},
+                                              {"name": "path", "value": "a=b", "isRegex": false}]}])"));
+}
+
+TEST_P(PagesTest, KnowWhatTheLinksOfMessagesAreFor) {
+  Console console(Settings());
+  using Cookies = std::map<std::string, std::string>;
+  const Cookies stranger;
+  const Cookies viewer = console.As(console.NewUser("vera")).Cookies;
+  const Cookies admin = console.As(console.Admin()).Cookies;
+  const struct {
+    const Cookies& cookies;
+    const char* link;
+    const char* title;
+    const char* address;
+    const char* body = "null";
+  } cases[] = {
+      {admin, "/alerting/zephrin/full/view?orgId=1", "See the rule", "api/v1/provisioning/alert-rules/full"},
+      {viewer, "/alerting/zephrin/full/view?orgId=1", "See the rule", "api/ruler/zephrin/api/v1/rules"},
+      {viewer, "/alerting/list?view=state", "See the alerts", "api/prometheus/zephrin/api/v1/alerts"},
+      {viewer, "/alerting", "See the alerts", "api/alerts"},
+      {viewer, "/d/a%20b/disks?viewPanel=2", "See the dashboard", "api/dashboards/uid/a%20b"},
+      {stranger, "/dashboard/snapshot/tapes", "See the snapshot", "api/snapshots/tapes"},
+      {stranger, "/invite/abc", "Accept the invitation", "api/user/invite/complete",
+       R"({"inviteCode":"abc","username":"","email":"","password":""})"},
+      // Whoever wrote the link would know the password that it brings.
+      {stranger, "/signup/?email=a%40example.org&code=7&password=known", "Finish signing up", "api/user/signup/step2",
+       R"({"username":"","email":"a@example.org","password":"","code":"7"})"},
+      {stranger, "/user/password/reset?code=7&newPassword=known", "Choose a new password", "api/user/password/reset",
+       R"({"code":"7","newPassword":"","confirmPassword":""})"},
+  };
+  for (const auto& [cookies, link, title, address, body] : cases) {
+    EXPECT_THAT(Open(console, link, cookies).Text, StartsWith(title)) << link;
+    const json::Value form = OpenForm();
+    EXPECT_EQ(form["address"].String(), address) << link;
+    EXPECT_EQ(form["isInView"], json::Value(true)) << link;
+    EXPECT_EQ(form["body"], MUST(json::Parse(body))) << link;
+  }
+
+  browser->Open("about:blank");
+  Open(console, "/swagger-ui#postAdminUsers?login=eve&password=known", admin);
+  EXPECT_EQ(FormOfTheOpenCall()["body"]["login"].String(), "ann");  // As the example has it.
+}
+
 TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
   Console console(Settings());
   EXPECT_THAT(Open(console, "/openapi3").Text, HasSubstr("Sign in to try the calls"));
@@ -94,8 +183,8 @@ TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
     return browser->Evaluate(text::ReplaceAll(script, "OPERATION", operation)).String();
   };
   EXPECT_THAT(tryCall("postFolders"), HasSubstr(R"("title": "Storage")"));
-  EXPECT_THAT(tryCall("postLivePushByStreamId"), testing::StartsWith("200 "));  // It takes plain text.
-  tryCall("postRulerZephrinApiV1RulesByNamespace");                             // Its fields have long names.
+  EXPECT_THAT(tryCall("postLivePushByStreamId"), StartsWith("200 "));  // It takes plain text.
+  tryCall("postRulerZephrinApiV1RulesByNamespace");                    // Its fields have long names.
   browser->SetWidth(390);
   EXPECT_EQ(browser->Evaluate("document.documentElement.scrollWidth <= innerWidth"), json::Value(true));
   const json::Value typedBefore = browser->Evaluate(R"js((async () => {

@@ -138,8 +138,17 @@ Browser::Visit Browser::Open(const std::string& url, const std::map<std::string,
   }
   events.clear();
   Call("Page.navigate", json::Value::Object({{"url", url}}));
-  AwaitEvent("Page.loadEventFired");
+  return AwaitPage();
+}
 
+Browser::Visit Browser::Leave(std::string_view script) {
+  events.clear();
+  Evaluate(script);
+  return AwaitPage();
+}
+
+Browser::Visit Browser::AwaitPage() {
+  AwaitEvent("Page.loadEventFired");
   Visit visit{.URL = Evaluate("location.href").String(), .Text = Evaluate("document.body.innerText").String()};
   for (const json::Value& event : events) {
     if (std::string complaint = ComplaintOf(event); !complaint.empty()) {

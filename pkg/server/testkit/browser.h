@@ -31,6 +31,9 @@ class Browser {
   /// Goes to an address with these cookies alone, and waits until the page is loaded.
   Visit Open(const std::string& url, const std::map<std::string, std::string>& cookies = {});
 
+  /// Runs a script that leaves the page, as a click would, and waits until the next one is loaded.
+  Visit Leave(std::string_view script);
+
   /// Gives the page the width of a window or telephone.
   void SetWidth(int pixels);
 
@@ -41,6 +44,7 @@ class Browser {
   json::Value Call(std::string_view method, const json::Value& parameters = json::Value::Object());
   json::Value Receive();
   void AwaitEvent(std::string_view method);
+  Visit AwaitPage();
 
   const TempFolder profile;
   os::Descriptor connection;
