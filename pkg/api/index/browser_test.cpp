@@ -195,6 +195,35 @@ TEST_P(PagesTest, ShowAndTryTheCallsOfTheAPI) {
   EXPECT_EQ(typedBefore.String(), "postPlaylists");
 }
 
+TEST_P(PagesTest, FindCallsByWhatTheirExplanationsName) {
+  Console console(Settings());
+  Open(console, "/swagger-ui");
+  const json::Value shown = browser->Evaluate(R"js((async () => {
+    await showAll();
+    return ["", "silence", "webhook", ""].map((words) => {
+      const field = document.getElementById("find");
+      field.value = words;
+      field.oninput();
+      return document.querySelector("main").innerText;
+    });
+  })())js");
+  const std::string silences = shown.Items()[1].String();
+  const auto [titled, explained, isDivided] = text::Cut(silences, "Named in the explanation\n");
+  EXPECT_THAT(std::string(titled), AllOf(StartsWith("POST"), HasSubstr("Silence alerts")));
+  EXPECT_THAT(std::string(explained), AllOf(StartsWith("GET"), Not(HasSubstr("Silence alerts"))));
+  EXPECT_THAT(shown.Items()[2].String(), StartsWith("Named in the explanation\n"));
+  EXPECT_EQ(shown.Items()[3], shown.Items()[0]);
+}
+
+TEST_P(PagesTest, ExplainEachTypeOnce) {
+  Console console(Settings());
+  Open(console, "/swagger-ui#putV1ProvisioningPolicies");
+  FormOfTheOpenCall();
+  const json::Value names =
+      browser->Evaluate("[...document.querySelectorAll('td:first-child')].map(cell => cell.innerText)");
+  EXPECT_THAT(MUST(json::Marshal(names)), AllOf(HasSubstr("\"routes\""), Not(HasSubstr("routes."))));
+}
+
 TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {
   const testkit::TempFolder folder;
   EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", "public", folder.Path()}}).Status, 0);
