@@ -9,6 +9,7 @@
 #include "base/tmpl/value.h"
 #include "pkg/api/dtos/gravatar.h"
 #include "pkg/api/frontendsettings/frontend_settings.h"
+#include "pkg/middleware/guards.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/accesscontrol/checks.h"
 #include "pkg/services/dashboards/accesscontrol.h"
@@ -70,6 +71,9 @@ void IndexPage::Answer(ReqContext& c, int status) const {
 }
 
 void IndexPage::Index(ReqContext& c) const {
+  if (c.IsAnonymous && appScript.empty()) {
+    middleware::WriteRedirectCookie(c);  // The page offers to sign in, which is to lead back to it.
+  }
   Answer(c, http::StatusOK);
 }
 

@@ -153,6 +153,14 @@ TEST(Login, LeadsBackToWhereTheGuardStoppedTheVisitor) {
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
 }
 
+TEST(Login, LeadsBackToWhereAVisitorWithoutAnAccountWas) {
+  Console console("[auth.anonymous]\nenabled = true");
+  Caller browser = console.Stranger();
+  EXPECT_THAT(browser.Get("/alerting/silence/new?matcher=a%3Db"), Answered(200));
+  EXPECT_THAT(browser.LogIn("admin", console.Admin().Password),
+              Answered(200, R"({"redirectUrl":"/alerting/silence/new?matcher=a%3Db"})"));
+}
+
 TEST(Login, HooksLearnOfEveryAttemptThatCouldBeRead) {
   for (const bool formDisabled : {false, true}) {
     Console console(text::Format("[auth]\ndisable_login_form = %v", formDisabled));
