@@ -64,7 +64,8 @@ class PagesTest : public testing::TestWithParam<std::string> {
       let form;
       while (!(form = document.querySelector("details form"))) await new Promise((resume) => setTimeout(resume, 10));
       const [{ value: address }, body] = form.querySelectorAll("input, textarea");
-      return { address, isInView: Math.abs(form.getBoundingClientRect().top) < 2, body: body ? JSON.parse(body.value) : null };
+      const isInView = Math.abs(form.getBoundingClientRect().top) < 2 && !(body?.scrollHeight > body?.clientHeight);
+      return { address, isInView, body: body ? JSON.parse(body.value) : null };
     })())js");
   }
 
@@ -149,9 +150,13 @@ TEST_P(PagesTest, KnowWhatTheLinksOfMessagesAreFor) {
       // Whoever wrote the link would know the password that it brings.
       {stranger, "/signup/?email=a%40example.org&code=7&password=known", "Finish signing up", "api/user/signup/step2",
        R"({"username":"","email":"a@example.org","password":"","code":"7"})"},
-      {stranger, "/user/password/reset?code=7&newPassword=known", "Choose a new password", "api/user/password/reset",
-       R"({"code":"7","newPassword":"","confirmPassword":""})"},
+      {stranger, "/signup", "Finish signing up", "api/user/signup/step2",
+       R"({"username":"","email":"","password":""})"},
+      {stranger, "/user/password/reset?code=20261231043600012026afabf01fe3c2e8912094b97f911b3594df6e&newPassword=known",
+       "Choose a new password", "api/user/password/reset",
+       R"({"code":"20261231043600012026afabf01fe3c2e8912094b97f911b3594df6e","newPassword":"","confirmPassword":""})"},
   };
+  browser->SetWidth(390);  // The whole form is in view on a telephone, too.
   for (const auto& [cookies, link, title, address, body] : cases) {
     EXPECT_THAT(Open(console, link, cookies).Text, StartsWith(title)) << link;
     const json::Value form = OpenForm();
