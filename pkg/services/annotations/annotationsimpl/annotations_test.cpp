@@ -363,12 +363,43 @@ TEST_P(AnnotationsTest, CleansUpByKindAgeAndCount) {
   const CancelScope ended = ctx.WithCancel();
   ended.Cancel();
   EXPECT_EQ(run(ended), std::tuple(0, 0, true));
+  around.Cfg.AnnotationCleanupJobBatchSize = 0;
+  EXPECT_EQ(run(ctx), std::tuple(0, 0, false));
+  around.Cfg.AnnotationCleanupJobBatchSize = 4;
   EXPECT_EQ(run(ctx), std::tuple(12, 13, false));
   EXPECT_EQ(count("%alert%"), 10);
   EXPECT_EQ(count("old api%"), 0);
   EXPECT_EQ(count("new api%"), 5);
   EXPECT_THAT(Found({.DashboardId = 3}), ElementsAre("new board4", "new board3", "new board2"));
   EXPECT_EQ(CountRows(store, "annotation_tag"), 18);
+
+  around.Cfg.AnnotationCleanupJobBatchSize = -1;
+  around.Cfg.DashboardAnnotationCleanupSettings.MaxCount = 1;
+  EXPECT_EQ(run(ctx), std::tuple(2, 2, false));
+}
+
+/// SQLite has only one writer.
+class AnnotationsOnServersTest : public AnnotationsTest {};
+INSTANTIATE_TEST_SUITE_P(, AnnotationsOnServersTest, testing::Values("postgres", "mysql"), sql::testkit::NameOfDriver);
+
+TEST_P(AnnotationsOnServersTest, TheCleanupWaitsForNobodyWhoChangesWhatItKeeps) {
+  around.Cfg.AlertingAnnotationCleanupSetting = {.MaxAge = 24h};
+  around.Cfg.APIAnnotationCleanupSettings = {};
+  around.Cfg.DashboardAnnotationCleanupSettings = {.MaxCount = 1};
+  const Item ofAlert{.OrgId = OrgID, .Text = "a", .AlertId = 5, .Tags = Texts{"x"}};
+  const Item onDashboard{.OrgId = OrgID, .DashboardId = 3, .Text = "b", .Tags = Texts{"x"}};
+  Add(ofAlert);
+  Add(onDashboard);
+  around.Clock.Advance(48h);
+  const Item kept[] = {MUST(repository->Save(ctx, ofAlert)), MUST(repository->Save(ctx, onDashboard))};
+  const CleanupOutcome outcome =
+      MUST(store.FromSharedTransaction(ctx, [&](const Context& within) -> Result<CleanupOutcome> {
+        for (const Item& item : kept) {
+          TRY(repository->Update(within, item));
+        }
+        return ProvideCleanupService(store, around.Clock)->Run(ctx, around.Cfg);
+      }));
+  EXPECT_EQ(std::tuple(outcome.Annotations, outcome.Tags, outcome.Failure.has_value()), std::tuple(2, 2, false));
 }
 
 }  // namespace
