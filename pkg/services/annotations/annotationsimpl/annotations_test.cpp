@@ -1,6 +1,7 @@
 #include "pkg/services/annotations/annotationsimpl/annotations.h"
 
 #include "base/tasks/group.h"
+#include "base/text/numbers.h"
 #include "pkg/services/annotations/annotationsimpl/cleanup.h"
 #include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
@@ -219,6 +220,29 @@ TEST_P(AnnotationsOnSQLiteTest, ManyAlarmsAreReadBackInTime) {
   EXPECT_THAT(plan(alarms), testing::HasSubstr("a USING INDEX IDX_annotation_org_id_epoch_end_epoch"));
   EXPECT_THAT(plan(ofDashboard),
               testing::HasSubstr("a USING INDEX IDX_annotation_org_id_dashboard_id_epoch_end_epoch"));
+}
+
+class AnnotationsOnMySQLTest : public AnnotationsTest {};
+INSTANTIATE_TEST_SUITE_P(, AnnotationsOnMySQLTest, testing::Values("mysql"), sql::testkit::NameOfDriver);
+
+TEST_P(AnnotationsOnMySQLTest, ASearchOfLongAgoPassesNothingNewer) {
+  std::vector<Item> newer(1000, {.OrgId = OrgID, .Epoch = 100, .EpochEnd = 100});
+  MUST(store.NewSession(ctx).InsertMulti(newer));
+  Add({.DashboardId = 3, .Text = "old", .Epoch = 10});
+  MUST(store.WithTransactionalDbSession(ctx, [&](sqlstore::DBSession& session) -> Result<> {
+    const auto rowsRead = [&] {
+      int64_t count = 0;
+      for (const auto& counter : MUST(session.QuerySliceString("SHOW SESSION STATUS LIKE 'Handler_read%'"))) {
+        count += MUST(text::ParseInt(counter.at(1)));
+      }
+      return count;
+    };
+    const auto search = MUST(SearchStatement(session, {.OrgId = OrgID, .From = 5, .To = 15}, false));
+    const int64_t before = rowsRead();
+    EXPECT_EQ(MUST(session.Query(search.Text, search.Args)).size(), 1);
+    EXPECT_LT(rowsRead() - before, 100);
+    return {};
+  }));
 }
 
 TEST_P(AnnotationsTest, WithAccessControlOneFindsWhatOneMayRead) {

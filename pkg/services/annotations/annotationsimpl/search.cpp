@@ -1,6 +1,7 @@
 #include "pkg/services/annotations/annotationsimpl/search.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/text/strings.h"
 #include "pkg/services/accesscontrol/actions.h"
@@ -59,10 +60,10 @@ std::vector<Fragment> AskedTags(const migrator::Dialect& dialect, const ItemQuer
   return asked;
 }
 
-/// The table of annotations as "a", up to its first condition. By itself the database looks through the time range for
-/// the tags. Where one of them is rare, that takes long; so it is made to begin with those that have this tag, which
-/// then is no condition any more.
-Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& tags) {
+/// The annotations of the first tag that is rare, as the table "a" up to its first condition. By itself the database
+/// looks through the time range for the tags. Where one of them is rare, that takes long; so it is made to begin with
+/// those that have this tag, which then is no condition any more.
+Result<std::optional<Fragment>> OfARareTag(db::DBSession& session, std::vector<Fragment>& tags) {
   constexpr int64_t MaxOfARareTag = 1000;
   for (auto tag = tags.begin(); tag != tags.end(); ++tag) {
     const std::string links =
@@ -78,7 +79,7 @@ Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& 
       return few;
     }
   }
-  return Fragment{"annotation a WHERE "};
+  return std::nullopt;
 }
 
 /// The condition for what rules and alerts have written. SQLite takes the index on "alert_id" for it, and reads and
@@ -95,6 +96,18 @@ Result<std::string_view> IsOfAnAlert(db::DBSession& session, const ItemQuery& qu
             .Get(count));
   }
   return count > Many ? " AND +a.alert_id > 0" : " AND a.alert_id > 0";
+}
+
+/// The latest end of the annotations in `scope` that began by `to`, or `to` if none of them ends later. As a bound it
+/// changes no result, but spares a search that goes far back the way through all that is newer. MySQL enters no index
+/// with the result of a sub-query, so this is a statement of its own.
+Result<int64_t> LatestEnd(db::DBSession& session, const Fragment& scope, int64_t to) {
+  Fragment latest{"SELECT COALESCE(MAX(a.epoch_end), ?) FROM annotation a WHERE ", {to}};
+  latest.Append(scope);
+  latest.Append({" AND a.epoch_end > a.epoch AND a.epoch_end > ? AND a.epoch <= ?", {to, to}});
+  int64_t end = 0;
+  TRY(session.SQL(latest.Text, latest.Args).Get(end));
+  return end;
 }
 
 /// The annotations of the types that the user may read, and of dashboards only those that are open to him.
@@ -134,28 +147,29 @@ std::string LimitOf(const migrator::Dialect& dialect, int64_t limit) {
 Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query, bool hasAccessControl) {
   const migrator::Dialect& dialect = session.GetDialect();
   std::vector<Fragment> tags = AskedTags(dialect, query);
-  Fragment ids{"SELECT a.id FROM "};
-  ids.Append(TRY(FromAnnotations(session, tags)));
-  ids.Append({"a.org_id = ?", {query.OrgId}});
+  const std::optional<Fragment> ofARareTag = TRY(OfARareTag(session, tags));
+  Fragment scope{"a.org_id = ?", {query.OrgId}};
   for (const auto& [condition, id] : {std::pair(" AND a.id = ?", query.AnnotationId),
                                       {" AND a.alert_id = ?", query.AlertId},
                                       {" AND a.dashboard_id = ?", query.DashboardId},
                                       {" AND a.panel_id = ?", query.PanelId},
                                       {" AND a.user_id = ?", query.UserId}}) {
     if (id != 0) {
-      ids.Append({condition, {id}});
+      scope.Append({condition, {id}});
     }
   }
+  Fragment ids{"SELECT a.id FROM "};
+  ids.Append(ofARareTag.value_or(Fragment{"annotation a WHERE "}));
+  ids.Append(scope);
   if (query.AlertId != 0) {
     ids.Text += IsOfRuleSQL;
   }
   if (query.From > 0 && query.To > 0) {
     ids.Append({" AND a.epoch <= ? AND a.epoch_end >= ?", {query.To, query.From}});
-    // Says nothing new, but spares a range that lies far back the way through all that is newer.
-    ids.Append(
-        {" AND a.epoch_end <= (SELECT COALESCE(MAX(epoch_end), ?) FROM annotation "
-         "WHERE org_id = ? AND epoch_end > epoch AND epoch_end > ? AND epoch <= ?)",
-         {query.To, query.OrgId, query.To, query.To}});
+    if (!ofARareTag) {
+      const int64_t latestEnd = TRY(LatestEnd(session, scope, query.To));
+      ids.Append({" AND a.epoch_end <= ?", {latestEnd}});
+    }
   }
   if (query.Type == "alert") {
     ids.Text += TRY(IsOfAnAlert(session, query));

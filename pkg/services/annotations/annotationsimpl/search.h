@@ -13,7 +13,8 @@ class DBSession;
 
 namespace lumeris::annotations {
 
-/// The statement that finds annotations, as rows of `ItemDTO`. Asks the database how rare the tags are.
+/// The statement that finds annotations, as rows of `ItemDTO`. First asks the database for what makes it quick, such as
+/// how rare the tags are.
 Result<brelko::builder::Fragment> SearchStatement(sqlstore::DBSession& session, const ItemQuery& query,
                                                   bool hasAccessControl);
 
