@@ -1,5 +1,7 @@
 #include "pkg/services/notifications/notificationsimpl/templates.h"
 
+#include <filesystem>
+
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
@@ -105,6 +107,22 @@ TEST(ShippedTemplates, FitAPhoneWhateverTheyHold) {
                                                             MUST(json::Marshal(mail.Body.at("text/html")))));
     EXPECT_GT(width.AsInt64().value_or(0), 300) << name;
     EXPECT_LE(width.AsInt64().value_or(0), 360) << name;
+  }
+}
+
+TEST(ShippedTemplates, AlertMailsWorkWithACompanysOwnLayout) {
+  const testkit::TempFolder folder;
+  std::filesystem::copy("public/emails", folder / "emails");
+  setting::Cfg cfg = testkit::LoadCfg("[smtp]\nenabled = true");
+  cfg.StaticRootPath = folder.Path();
+  const std::string older = R"({{define "top"}}{{end}}{{define "bottom"}}the company's end{{end}})";
+  for (const auto& [layout, own] :
+       {std::pair(older, "the company's end"), {older + R"({{define "card"}}its card{{end}})", "its card"}}) {
+    folder.Write("emails/layout.html", layout);
+    const Message mail =
+        MUST(MUST(MailTemplates::Load(cfg))
+                 .BuildEmailMessage(cfg, {.Template = "ng_alert_notification", .Data = {{"Alerts", tmpl::Map()}}}));
+    EXPECT_THAT(mail.Body.at("text/html"), HasSubstr(own));
   }
 }
 
