@@ -121,7 +121,7 @@ class AnnotationRepository final : public Repository {
   }
 
   Result<std::vector<ItemDTO>> Find(const Context& ctx, const ItemQuery& query) override {
-    return db.FromSession(ctx, [&](DBSession& session) -> Result<std::vector<ItemDTO>> {
+    return db.FromReadTransaction(ctx, [&](DBSession& session) -> Result<std::vector<ItemDTO>> {
       const auto statement = TRY(SearchStatement(session, query, cfg.RBACEnabled));
       return session.SQL(statement.Text, statement.Args).Find<ItemDTO>();
     });

@@ -170,6 +170,26 @@ TEST_P(AnnotationsTest, SearchesByAllCriteria) {
   EXPECT_EQ(MUST(repository->Find(ctx, {.OrgId = OrgID, .AlertId = 5})).at(0).AlertName, "Too hot");
 }
 
+TEST_P(AnnotationsTest, ASearchFindsOneWhoseEndMoves) {
+  Item item{.OrgId = OrgID, .Text = "a", .Epoch = 10, .EpochEnd = 20};
+  item.Id = Add(item);
+  int missed = 0;
+  tasks::Group searches;
+  searches.Start([&](const Context& within) -> Result<> {
+    while (!within.IsDone()) {
+      missed += Found({.From = 5, .To = 15}).empty();
+    }
+    return {};
+  });
+  for (int i = 0; i < 300; ++i) {
+    item.EpochEnd = i % 2 == 0 ? 70 : 20;
+    MUST(repository->Update(ctx, item));
+  }
+  searches.Cancel();
+  MUST(searches.Wait());
+  EXPECT_EQ(missed, 0);
+}
+
 TEST_P(AnnotationsTest, ARuleAndALegacyAlertWithTheSameNumberAreToldApart) {
   InsertRow(store, "dashboard", {{"id", 3}, {"uid", "d"}, {"org_id", OrgID}});
   InsertRow(store, "alert", {{"id", 5}, {"name", "Too hot"}, {"dashboard_id", 3}, {"panel_id", 1}});

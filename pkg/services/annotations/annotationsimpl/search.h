@@ -14,7 +14,8 @@ class DBSession;
 namespace lumeris::annotations {
 
 /// The statement that finds annotations, as rows of `ItemDTO`. First asks the database for what makes it quick, such as
-/// how rare the tags are.
+/// how rare the tags are. It has to run in the same read transaction, or it misses an annotation whose end is moved
+/// meanwhile.
 Result<brelko::builder::Fragment> SearchStatement(sqlstore::DBSession& session, const ItemQuery& query,
                                                   bool hasAccessControl);
 
