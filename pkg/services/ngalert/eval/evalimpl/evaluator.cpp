@@ -15,6 +15,9 @@
 namespace lumeris::ngalert::eval {
 namespace {
 
+/// How long one evaluation waits for the console's database before it takes its data sources as they were read last.
+constexpr Duration DatabaseTime = 5s;
+
 datasources::DataSourcePtr ExpressionDataSource() {
   static const auto source =
       std::make_shared<const datasources::DataSource>(datasources::DataSource{.Id = expr::DatasourceID,
@@ -35,20 +38,40 @@ lumeris::Error BuildFailure(const std::string& refID, const lumeris::Error& erro
 
 }  // namespace
 
+lumeris::Result<datasources::DataSourcePtr> EvaluatorImpl::ReadDataSource(const Context& ctx, const Context& limited,
+                                                                          const user::SignedInUser& user,
+                                                                          const std::string& uid) {
+  const std::pair key(user.OrgID, uid);
+  std::unique_lock lock(mutex);
+  const bool wasRead = lastRead.contains(key);
+  lock.unlock();
+  lumeris::Result<datasources::DataSourcePtr> read =
+      dependencies.DataSourceCache.GetDatasourceByUID(wasRead ? limited : ctx, uid, user, true);
+  lock.lock();
+  if (read) {
+    lastRead[key] = *read;
+  } else if (read.Is(datasources::DataSourceNotFoundError)) {
+    lastRead.erase(key);
+  } else if (const auto last = lastRead.find(key); last != lastRead.end()) {
+    return last->second;
+  }
+  return read;
+}
+
 lumeris::Result<expr::Request> EvaluatorImpl::BuildRequest(const Context& ctx, const user::SignedInUser& user,
-                                                           const PreparedCondition& condition, const Time& now) const {
+                                                           const PreparedCondition& condition, const Time& now) {
   if (condition.Failure) {
     return *condition.Failure;
   }
   expr::Request request{.OrgId = user.OrgID, .Headers = {{"FromAlert", "true"}, {"X-Cache-Skip", "true"}}};
+  const CancelScope limited = ctx.WithTimeout(DatabaseTime);
   std::map<std::string_view, datasources::DataSourcePtr> sources;
   for (const models::AlertQuery& query : condition.Queries) {
     datasources::DataSourcePtr& source = sources[query.DatasourceUID];
     if (!source) {
       source = query.IsExpression()
                    ? ExpressionDataSource()
-                   : TRY_OR(dependencies.DataSourceCache.GetDatasourceByUID(ctx, query.DatasourceUID, user, true),
-                            BuildFailure(query.RefID, error));
+                   : TRY_OR(ReadDataSource(ctx, limited, user, query.DatasourceUID), BuildFailure(query.RefID, error));
     }
     request.Queries.push_back(
         {.RefID = query.RefID,
@@ -63,7 +86,7 @@ lumeris::Result<expr::Request> EvaluatorImpl::BuildRequest(const Context& ctx, c
 
 lumeris::Result<backend::QueryDataResponse> EvaluatorImpl::Execute(const Context& ctx, const user::SignedInUser& user,
                                                                    const PreparedCondition& condition,
-                                                                   const Time& now) const {
+                                                                   const Time& now) {
   const CancelScope limited = ctx.WithTimeout(dependencies.Cfg.UnifiedAlerting.EvaluationTimeout);
   backend::QueryDataResponse response;
   const lumeris::Result<> outcome = errors::Guard([&]() -> lumeris::Result<> {

@@ -167,6 +167,72 @@ TEST_F(EvaluatorTest, BlamesADataSourceThatIsGoneButNotForTheConsolesDatabase) {
   EXPECT_EQ(blamed(), "");
 }
 
+TEST_F(EvaluatorTest, GoesOnWithDataSourcesAsTheyLastWereWhileTheDatabaseIsAway) {
+  const auto rename = [&](std::string_view from, std::string_view to) {
+    MUST(console.Services().SQLStore->FromSession(ctx, [&](db::DBSession& session) {
+      return session.Exec(text::Format("ALTER TABLE %s RENAME TO %s", from, to));
+    }));
+  };
+  const auto states = [&] {
+    console.Clock.Advance(1min);
+    std::string found;
+    for (const Result& result : Eval({Hosts("A"), Mean("B", "A"), Math("C", "$B > 5")})) {
+      found += text::Concat(result.Error ? result.Error->Text() : String(result.State), "; ");
+    }
+    return found;
+  };
+  EXPECT_EQ(states(), "Alerting; Normal; ");
+  rename("data_source", "hidden");
+  EXPECT_EQ(states(), "Alerting; Normal; ");
+
+  rename("hidden", "data_source");
+  MUST(console.Services().DataSources->DeleteDataSource(ctx, {.UID = "td", .Name = "td", .OrgID = testkit::MainOrgID}));
+  EXPECT_THAT(states(), HasSubstr("data source not found"));
+  rename("data_source", "hidden");
+  EXPECT_THAT(states(), HasSubstr("failed to build query 'A'"));  // It doesn't come back.
+}
+
+/// The console's data sources behind a database that may hang. Notes until when a caller would wait for each.
+class HangingDataSources final : public datasources::CacheService {
+ public:
+  explicit HangingDataSources(CacheService& real) : real(real) {}
+
+  lumeris::Result<datasources::DataSourcePtr> GetDatasource(const Context&, int64_t, const user::SignedInUser&,
+                                                            bool) override {
+    errors::Fail("not asked for");
+  }
+
+  lumeris::Result<datasources::DataSourcePtr> GetDatasourceByUID(const Context& asking, std::string_view uid,
+                                                                 const user::SignedInUser& user,
+                                                                 bool skipCache) override {
+    WaitsUntil[std::string(uid)] = asking.Deadline();
+    return Hangs ? ErrDeadlineExceeded : real.GetDatasourceByUID(asking, uid, user, skipCache);
+  }
+
+  bool Hangs = false;
+  std::map<std::string, Instant> WaitsUntil;
+
+ private:
+  CacheService& real;
+};
+
+TEST_F(EvaluatorTest, AllKnownDataSourcesOfARuleWaitTogetherForADatabaseThatHangs) {
+  AddDataSource({.Name = "second", .Type = "testdata", .Uid = "second"});
+  HangingDataSources sources(*console.Services().DataSourceCache);
+  EvaluatorImpl own{{.Cfg = *console.Services().Cfg,
+                     .DataSourceCache = sources,
+                     .ExpressionService = *console.Services().Expressions,
+                     .Clock = console.Clock}};
+  std::vector<models::AlertQuery> queries{Query("A", "td", "{}"), Query("B", "second", "{}")};
+  ASSERT_OK(own.QueriesAndExpressionsEval(ctx, user, queries, now));
+  sources.Hangs = true;
+  EXPECT_OK(own.QueriesAndExpressionsEval(ctx, user, queries, now));
+  queries.push_back(Query("C", "never read", "{}"));
+  EXPECT_FAILS(own.QueriesAndExpressionsEval(ctx, user, queries, now), ErrDeadlineExceeded);
+  EXPECT_EQ(sources.WaitsUntil["td"], sources.WaitsUntil["second"]);
+  EXPECT_LT(sources.WaitsUntil["td"], sources.WaitsUntil["never read"]);
+}
+
 TEST_F(EvaluatorTest, ReturnsTheFramesOfQueriesThatAreNotHidden) {
   models::AlertQuery hidden = Hosts("A");
   hidden.Model.Text.insert(1, R"("hide": true, )");
