@@ -198,6 +198,16 @@ TEST_P(DataSourcesTest, AClientThatHasLeftIsNoError) {
   EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::HasSubstr("level=error"))));
 }
 
+TEST_P(DataSourcesTest, AnOutageDoesNotFillTheLog) {
+  const testkit::LogCapture log;
+  Without("data_source", [&] {
+    for (int64_t id = 1; id < 4; id++) {
+      EXPECT_FALSE(service.GetDataSource(ctx, {.Id = id, .OrgId = Org}).Ok());
+    }
+  });
+  EXPECT_LE(log.CountLinesWith("Failed getting data source"), 1);  // None if another test has just had one.
+}
+
 TEST_P(DataSourcesTest, NamesAndUidsAreTakenWithinOneOrganisation) {
   AddDataSourceCommand command = Named("one");
   command.Uid = "u";

@@ -1,5 +1,6 @@
 #include "pkg/services/datasources/service/store.h"
 
+#include "base/logging/throttle.h"
 #include "base/tasks/clock.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -106,7 +107,9 @@ Result<DataSource> SqlStore::Find(DBSession& session, const GetDataSourceQuery& 
   }
   Result<std::optional<DataSource>> found = session.Get<DataSource>();
   if (!found) {
-    if (!found.Is(ErrCanceled)) {  // That a client has left is not worth a line.
+    // While the database is away, thousands of alert rules ask. Static, for the store is moved.
+    static logging::Throttle throttle;
+    if (!found.Is(ErrCanceled) && throttle.Admits()) {  // That a client has left is not worth a line.
       logger.Error("Failed getting data source", "err", found.Err(), "uid", query.Uid, "id", query.Id, "name",
                    query.Name, "orgId", query.OrgId);
     }
