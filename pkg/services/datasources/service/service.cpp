@@ -30,8 +30,12 @@ constexpr std::string_view SecretsFailed = "Failed to update datasource secrets 
 /// How long secure settings are taken for granted.
 constexpr Duration SecretsLifetime = 5s;
 
-/// How long secure settings are kept for those who hold a record that somebody has changed since.
-constexpr Duration OldSecretsLifetime = 1min;
+/// How long secure settings are kept for those who hold a record that somebody has changed since, and for outages of
+/// the database. Some alert rules ask for them only once an hour.
+constexpr Duration OldSecretsLifetime = 2h;
+
+/// How long the database may take to confirm secure settings that are known.
+constexpr Duration ConfirmationTime = 5s;
 
 std::vector<std::string> UidScope(const DataSource& dataSource) {
   return {Scopes.GetResourceScopeUID(dataSource.Uid)};
@@ -187,11 +191,27 @@ Result<Service::SecureSettings> Service::DecryptedValues(const Context& ctx, con
   if (known && dependencies.Clock.Since(known->ReadAt) < SecretsLifetime) {
     return known->Values;
   }
+  const auto keepKnown = [&] {
+    dependencies.Cache.Set(state, known, OldSecretsLifetime);
+    return known->Values;
+  };
+  // A plug-in may get new secrets, or refuse them, without a change of the record.
+  const bool suffices = known && !secretsLieInPlugin;
   const Instant now = dependencies.Clock.Monotonic();
-  SecureSettings values = TRY(ReadSecrets(ctx, dataSource));
+  if (suffices && now < failedAt.load() + SecretsLifetime) {
+    return keepKnown();  // Somebody has just waited for the database in vain.
+  }
+  const CancelScope limited = suffices ? ctx.WithTimeout(ConfirmationTime) : ctx.WithCancel();
+  Result<SecureSettings> values = ReadSecrets(limited, dataSource);
   // Asked afterwards: whoever has changed the secrets by then has changed the record, too.
-  if (TRY(store.IsUnchanged(ctx, dataSource, secretsLieInPlugin))) {
-    dependencies.Cache.Set(state, std::make_shared<const KnownSecrets>(now, values), OldSecretsLifetime);
+  const Result<bool> isUnchanged =
+      values ? store.IsUnchanged(limited, dataSource, secretsLieInPlugin) : Result<bool>(values.Err());
+  if (!isUnchanged.Ok() && suffices && !ctx.IsDone()) {
+    failedAt = dependencies.Clock.Monotonic();
+    return keepKnown();
+  }
+  if (TRY(isUnchanged)) {
+    dependencies.Cache.Set(state, std::make_shared<const KnownSecrets>(now, *values), OldSecretsLifetime);
     return values;
   }
   // The record is outdated. New secrets must not go to its address.

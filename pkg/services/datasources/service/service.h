@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -37,7 +38,8 @@ struct Dependencies {
 };
 
 /// Keeps the secure settings of a data source as one entry of the secrets store, under its organisation and name, and
-/// unless "disableSecretsCompatibility" is on also in the column secure_json_data.
+/// unless "disableSecretsCompatibility" is on also in the column secure_json_data. While the database is away, those
+/// that were read last are handed out.
 class Service final : public DataSourceService {
  public:
   using SecureSettings = std::map<std::string, std::string>;
@@ -103,6 +105,8 @@ class Service final : public DataSourceService {
   secrets::kvstore::SecretsKVStore& uncachedSecrets;
   const bool secretsLieInPlugin;
   const log::Logger logger = log::New("datasources");
+  /// When the database last failed to confirm secure settings that are known.
+  std::atomic<Instant> failedAt = Instant::min();
   std::mutex transportsMutex;
   std::map<int64_t, CachedRoundTripper> transports;
 };

@@ -80,9 +80,24 @@ class DataSourcesTest : public testkit::ConsoleTest {
     return heard;
   }
 
+  /// For a service beside that of the console, on the same database.
+  Dependencies Beside(secrets::kvstore::SecretsKVStore& secretsStore) {
+    return {.DB = store,
+            .Secrets = *graph.Secrets,
+            .SecretsStore = secretsStore,
+            .Cfg = *graph.Cfg,
+            .Features = features,
+            .AccessControl = *graph.AccessControl,
+            .Permissions = *graph.DataSourcePermissions,
+            .Clock = console.Clock,
+            .Metrics = *graph.Metrics,
+            .Cache = *graph.LocalCache};
+  }
+
   wiring::Graph& graph = console.Services();
   sqlstore::SQLStore& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
   DataSourceService& service = *graph.DataSources;
+  testkit::Toggles features;
 };
 ON_ALL_DATABASES(DataSourcesTest);
 
@@ -534,6 +549,61 @@ TEST_P(DataSourcesTest, WhoHoldsAnOutdatedRecordNeverGetsNewSecretsForItsAddress
   }
 }
 
+/// The console's secrets in a database that may be away. Notes until when each read would wait for it.
+class SecretsOutOfReach final : public secrets::kvstore::SecretsKVStore {
+ public:
+  explicit SecretsOutOfReach(SecretsKVStore& real) : real(real) {}
+
+  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space,
+                                         std::string_view type) override {
+    WaitsUntil.push_back(ctx.Deadline());
+    return IsAway ? errors::New("the database is away") : real.Get(ctx, orgId, space, type);
+  }
+  Result<> Set(const Context&, int64_t, std::string_view, std::string_view, std::string_view) override {
+    errors::Fail("not asked for");
+  }
+  Result<> Del(const Context&, int64_t, std::string_view, std::string_view) override { errors::Fail("not asked for"); }
+  Result<std::vector<secrets::kvstore::Key>> Keys(const Context&, int64_t, std::string_view,
+                                                  std::string_view) override {
+    errors::Fail("not asked for");
+  }
+  Result<> Rename(const Context&, int64_t, std::string_view, std::string_view, std::string_view) override {
+    errors::Fail("not asked for");
+  }
+  Result<std::vector<secrets::kvstore::Item>> GetAll(const Context&) override { errors::Fail("not asked for"); }
+
+  bool IsAway = false;
+  std::vector<Instant> WaitsUntil;
+
+ private:
+  SecretsKVStore& real;
+};
+
+TEST_P(DataSourcesTest, SecretsServeOnWhileTheDatabaseIsAway) {
+  SecretsOutOfReach secrets(*graph.SecretsStore);
+  Service server(Beside(secrets));
+  const auto withPassword = [&](const std::string& name) {
+    AddDataSourceCommand command = Named(name);
+    command.SecureJsonData = {{"password", name}};
+    return Add(command);
+  };
+  const DataSource one = withPassword("one");
+  const DataSource two = withPassword("two");
+  const DataSource unread = withPassword("unread");
+  for (const bool isAway : {false, true, true, true}) {
+    secrets.IsAway = isAway;
+    secrets.WaitsUntil.clear();
+    EXPECT_EQ(MUST(server.DecryptedPassword(ctx, one)), "one");
+    EXPECT_EQ(MUST(server.DecryptedPassword(ctx, two)), "two");
+    if (isAway) {
+      EXPECT_THAT(secrets.WaitsUntil, ElementsAre(testing::Lt(Never)));  // One wait is enough for both.
+    }
+    console.Clock.Advance(1h);
+  }
+  EXPECT_FAILS(server.DecryptedPassword(ctx, unread), "the database is away");
+  EXPECT_EQ(secrets.WaitsUntil.back(), Never);
+}
+
 /// A server beside the console, on its database, whose secrets may lie in a plug-in.
 class WithPluginTest : public DataSourcesTest {
  protected:
@@ -550,16 +620,7 @@ class WithPluginTest : public DataSourcesTest {
     Server server;
     server.SecretsStore =
         MUST(secrets::kvstore::ProvideService(store, *graph.Secrets, *remote, features, console.Clock));
-    server.DataSources = std::make_unique<Service>(Dependencies{.DB = store,
-                                                                .Secrets = *graph.Secrets,
-                                                                .SecretsStore = *server.SecretsStore,
-                                                                .Cfg = *graph.Cfg,
-                                                                .Features = features,
-                                                                .AccessControl = *graph.AccessControl,
-                                                                .Permissions = *graph.DataSourcePermissions,
-                                                                .Clock = console.Clock,
-                                                                .Metrics = *graph.Metrics,
-                                                                .Cache = *graph.LocalCache});
+    server.DataSources = std::make_unique<Service>(Beside(*server.SecretsStore));
     server.Migrations = secrets::kvstore::migrations::ProvideSecretMigrationProvider(
         *graph.Cfg, *graph.ServerLock,
         {secrets::kvstore::migrations::ProvideDataSourceMigrationService(*server.DataSources, *server.SecretsStore,
@@ -571,7 +632,6 @@ class WithPluginTest : public DataSourcesTest {
 
   secrets::kvstore::testkit::MemoryPlugin plugin;
   std::optional<secrets::kvstore::RemotePlugin> remote;
-  testkit::Toggles features;
 };
 ON_ALL_DATABASES(WithPluginTest);
 
@@ -593,6 +653,17 @@ TEST_P(WithPluginTest, SecretsOfASaveThatIsUnderWayServeNobody) {
   ASSERT_OK(sqlstore::testkit::Race(store, save, read));
   EXPECT_EQ(seen, "old");
   EXPECT_EQ(MUST(inPlugin.DecryptedPassword(ctx, Stored(old))), "new");
+}
+
+TEST_P(WithPluginTest, APluginThatRefusesSecretsIsHeeded) {
+  const Server server = Start(true);
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "one"}};
+  const DataSource dataSource = MUST(server.DataSources->AddDataSource(ctx, command));
+  EXPECT_EQ(MUST(server.DataSources->DecryptedPassword(ctx, dataSource)), "one");
+  plugin.Objection = [](std::string_view) { return "sealed"; };
+  console.Clock.Advance(5s);
+  EXPECT_FAILS(server.DataSources->DecryptedPassword(ctx, dataSource), "sealed");
 }
 
 TEST_P(WithPluginTest, AfterAStartWithoutItEachDataSourceHasWhatItsUsersSavedLast) {
