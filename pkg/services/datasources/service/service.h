@@ -39,7 +39,7 @@ struct Dependencies {
 
 /// Keeps the secure settings of a data source as one entry of the secrets store, under its organisation and name, and
 /// unless "disableSecretsCompatibility" is on also in the column secure_json_data. While the database is away, those
-/// that were read last are handed out.
+/// that were read last are handed out, unless they lie in a secrets plug-in.
 class Service final : public DataSourceService {
  public:
   using SecureSettings = std::map<std::string, std::string>;
