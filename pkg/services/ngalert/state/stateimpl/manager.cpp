@@ -539,7 +539,9 @@ PeerStates ManagerImpl::AskPeers(const Time& evaluatedAt, const models::AlertRul
   Result<std::vector<AlertInstance>> stored =
       dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey(), lastSuccess);
   if (!stored.Ok()) {
-    ruleLogger.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
+    if (askingTroubles.Admits(dependencies.Clock.Monotonic())) {
+      ruleLogger.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
+    }
     return {};
   }
   return {rule, evaluatedAt, fails, lastSuccess, *std::move(stored)};
@@ -551,10 +553,12 @@ Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& rul
   Unsaved::States failed;
   for (size_t i = 0; i < states.size(); ++i) {
     if (!outcomes[i]) {
-      ruleLogger.Error("failed to save alert state", "labels", states[i].Labels, "state", states[i].State, "err",
-                       outcomes[i].Err());
       failed.push_back(std::move(states[i]));
     }
+  }
+  if (!failed.empty() && savingTroubles.Admits(dependencies.Clock.Monotonic())) {
+    ruleLogger.Error("failed to save alert state", "labels", failed.front().Labels, "state", failed.front().State,
+                     "err", std::ranges::find(outcomes, false, &Result<>::Ok)->Err(), "count", failed.size());
   }
   return failed;
 }

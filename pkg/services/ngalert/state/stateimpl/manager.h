@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/logging/throttle.h"
 #include "base/tasks/sleeper.h"
 #include "base/url/url.h"
 #include "pkg/infra/log/log.h"
@@ -82,6 +83,9 @@ class ManagerImpl final : public Manager {
   Time evaluatingSince;  ///< Set by the start, unless there are other servers.
   LastSuccesses lastSuccesses;
   Unsaved unsaved;
+  // For what a database that is away does to each rule.
+  logging::Throttle savingTroubles;
+  logging::Throttle askingTroubles;
   ChangeLog changes;
   tasks::Sleeper metricsTask;
   tasks::Sleeper forgetting{dependencies.Clock, [this](const Context& ctx) { ForgetVanished(ctx); }};

@@ -2,6 +2,7 @@
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/image/image.h"
@@ -18,6 +19,7 @@ using models::AlertInstance;
 using models::AlertRule;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::UnorderedElementsAre;
 using Lines = std::vector<std::string>;
 
@@ -445,6 +447,23 @@ TEST_P(ServersTest, AlertsGoOnWhenTheStoredStatesCannotBeRead) {
   MUST(console.Services().SQLStore->NewSession(ctx).Exec("ALTER TABLE alert_instance RENAME TO gone"));
   console.Clock.Advance(1min);
   EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("DatasourceError since 1", "Load a since 0"));
+}
+
+TEST_P(ServersTest, ADatabaseThatIsAwayDoesNotFillTheLog) {
+  const testkit::LogCapture log;
+  MUST(console.Services().SQLStore->NewSession(ctx).Exec("ALTER TABLE alert_instance RENAME TO gone"));
+  for (const size_t lines : {1, 2}) {
+    for (int i = 0; i < 3; ++i) {
+      Evaluate(blind, {Fires("a"), Fires("b"), Fires("c")});
+      Evaluate(blind, Failure);
+    }
+    const auto unsaved = log.Find("failed to save alert state");
+    ASSERT_THAT(unsaved, SizeIs(lines));
+    EXPECT_EQ(unsaved[0].at("labels"), "alertname=Load, host=a");
+    EXPECT_EQ(unsaved[0].at("count"), "3");
+    EXPECT_THAT(log.Find("unable to fetch what other servers know of the rule"), SizeIs(lines));
+    console.Clock.Advance(10s);
+  }
 }
 
 }  // namespace
