@@ -113,6 +113,7 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .Clock = *graph.Clock,
                                                                          .Metrics = alerting.Metrics->Registerer})));
   const bool hasPeers = !graph.Cfg->UnifiedAlerting.HAPeers.empty();
+  const auto position = [&alertmanagers = *alerting.MultiOrgAlertmanager] { return alertmanagers.Position(); };
   alerting.StateManager =
       graph.Keep(std::make_unique<ManagerImpl>(ManagerImpl::Dependencies{.Metrics = *alerting.Metrics,
                                                                          .ExternalURL = appURL,
@@ -123,7 +124,8 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .ImageService = *images,
                                                                          .Clock = *graph.Clock,
                                                                          .AnnotationsRepo = *graph.Annotations,
-                                                                         .HasPeers = hasPeers}));
+                                                                         .HasPeers = hasPeers,
+                                                                         .Position = position}));
   alerting.Evaluator =
       graph.Keep(std::make_unique<EvaluatorImpl>(EvaluatorImpl::Dependencies{.Cfg = *graph.Cfg,
                                                                              .DataSourceCache = *graph.DataSourceCache,

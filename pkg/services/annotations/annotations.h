@@ -16,6 +16,10 @@ class Repository {
   /// Newest end first, then newest start. With access control, fails for a user who may read no annotations at all.
   virtual Result<std::vector<ItemDTO>> Find(const Context& ctx, const ItemQuery& query) = 0;
 
+  /// The texts of the organisation's annotations that have this moment as their start and end. To find out which of
+  /// many are stored, read them once.
+  virtual Result<TextsByRule> TextsAt(const Context& ctx, int64_t orgID, int64_t epoch) = 0;
+
   /// Asks for no permission.
   virtual Result<FindTagsResult> FindTags(const Context& ctx, const TagsQuery& query) = 0;
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -94,6 +95,9 @@ struct ItemDTO {
   std::string_view TypeScope() const;
 };
 RECORD(ItemDTO);
+
+/// Texts of annotations, each with its `AlertId`.
+using TextsByRule = std::set<std::pair<int64_t, std::string>>;
 
 /// Names one annotation by its id. Without one, names all of the panel; without either, those of the organisation that
 /// have no dashboard and no panel.

@@ -17,6 +17,7 @@
 #include "pkg/services/ngalert/sender/testkit/alert_receiver.h"
 #include "pkg/services/ngalert/state/manager.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert {
@@ -361,6 +362,22 @@ TEST_F(OutageTest, ServersThatWereRestartedTellTheEndThoughAnotherAlertManagerNo
   EXPECT_THAT(ReceivedDuring(3min), testing::IsEmpty());
   firing = "none";
   EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("resolved Fire"));
+}
+
+TEST_F(OutageTest, TheHistoryHasEachChangeOnce) {
+  firing = "Fire";
+  ReceivedDuring(20s);
+  firing = "none";
+  ReceivedDuring(20s);
+  for (std::unique_ptr<Console>& server : consoles) {
+    server.reset();
+  }
+  const auto history = MUST(installation.Services()
+                                .SQLStore->NewSession({})
+                                .SQL("SELECT text FROM annotation ORDER BY id")
+                                .Find<std::string>());
+  EXPECT_THAT(history, testing::ElementsAre("Fire {alertname=Fire, zephrin_folder=Gauges} - Alerting",
+                                            "Fire {alertname=Fire, zephrin_folder=Gauges} - Normal"));
 }
 
 }  // namespace

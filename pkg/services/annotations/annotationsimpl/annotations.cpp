@@ -24,6 +24,12 @@ struct AnnotationTag {
 };
 DESCRIBE(AnnotationTag, FIELD(AnnotationId), FIELD(TagId));
 
+struct RuleText {
+  int64_t AlertId = 0;
+  std::string Text;
+};
+DESCRIBE(RuleText, FIELD(AlertId), FIELD(Text));
+
 struct CountedTag {
   std::string Key;
   std::string Value;
@@ -125,6 +131,21 @@ class AnnotationRepository final : public Repository {
       const auto statement = TRY(SearchStatement(session, query, cfg.RBACEnabled));
       return session.SQL(statement.Text, statement.Args).Find<ItemDTO>();
     });
+  }
+
+  Result<TextsByRule> TextsAt(const Context& ctx, int64_t orgID, int64_t epoch) override {
+    // Without `epoch_end`, no index would lead there.
+    const auto rows = TRY(db.FromSession(ctx, [&](DBSession& session) {
+      return session
+          .SQL("SELECT alert_id, text FROM annotation WHERE org_id = ? AND epoch_end = ? AND epoch = ?", orgID, epoch,
+               epoch)
+          .Find<RuleText>();
+    }));
+    TextsByRule texts;
+    for (const RuleText& row : rows) {
+      texts.emplace(row.AlertId, row.Text);
+    }
+    return texts;
   }
 
   Result<FindTagsResult> FindTags(const Context& ctx, const TagsQuery& query) override {

@@ -92,6 +92,20 @@ TEST_P(AnnotationsTest, TagsHaveAGreatestLength) {
   EXPECT_EQ(CountRows(store, "tag"), 5);
 }
 
+TEST_P(AnnotationsTest, TellsTheTextsOfAMoment) {
+  for (const std::string text : {"a", "A", "a"}) {
+    Add({.Text = text, .AlertId = 5, .Epoch = 10});
+  }
+  Add({.Text = "by hand", .Epoch = 10});
+  Add({.OrgId = OtherOrgID, .Text = "foreign", .Epoch = 10});
+  Add({.Text = "late", .AlertId = 5, .Epoch = 11});
+  Add({.Text = "span", .AlertId = 5, .Epoch = 9, .EpochEnd = 10});
+  Add({.Text = "span", .AlertId = 5, .Epoch = 10, .EpochEnd = 11});
+  EXPECT_THAT(MUST(repository->TextsAt(ctx, OrgID, 10)),
+              ElementsAre(std::pair(0, "by hand"), std::pair(5, "A"), std::pair(5, "a")));
+  EXPECT_THAT(MUST(repository->TextsAt(ctx, 0, 0)), IsEmpty());
+}
+
 TEST_P(AnnotationsTest, AnUpdateChangesWhatItHas) {
   const int64_t id =
       Add({.DashboardId = 3, .PanelId = 4, .Text = "a", .Epoch = 10, .EpochEnd = 20, .Tags = Texts{"x", "y"}});

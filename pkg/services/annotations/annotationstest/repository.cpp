@@ -24,6 +24,11 @@ Result<std::vector<ItemDTO>> FakeAnnotationsRepo::Find(const Context& /*ctx*/, c
   return std::vector{ItemDTO{.Id = found->second.Id, .DashboardId = found->second.DashboardId}};
 }
 
+Result<annotations::TextsByRule> FakeAnnotationsRepo::TextsAt(const Context& /*ctx*/, int64_t /*orgID*/,
+                                                              int64_t /*epoch*/) {
+  return annotations::TextsByRule{};
+}
+
 Result<annotations::FindTagsResult> FakeAnnotationsRepo::FindTags(const Context& /*ctx*/,
                                                                   const annotations::TagsQuery& /*query*/) {
   return annotations::FindTagsResult{};

@@ -18,6 +18,9 @@ class FakeAnnotationsRepo final : public annotations::Repository {
   Result<std::vector<annotations::ItemDTO>> Find(const Context& ctx, const annotations::ItemQuery& query) override;
 
   /// Finds none.
+  Result<annotations::TextsByRule> TextsAt(const Context& ctx, int64_t orgID, int64_t epoch) override;
+
+  /// Finds none.
   Result<annotations::FindTagsResult> FindTags(const Context& ctx, const annotations::TagsQuery& query) override;
 
   /// Stores it as it is; only a missing id is set, to the number of annotations.

@@ -71,6 +71,9 @@ class MultiOrgAlertmanager : public Alertmanagers {
   /// organisation: its alert manager may be needed right after. Does nothing while `Run` doesn't run.
   virtual void SyncNow(const Context& ctx) = 0;
 
+  /// This server's place among those that share the alerting, from 0. It changes when servers come and go.
+  virtual int Position() const = 0;
+
   virtual notifier::Crypto& Crypto() = 0;
 
   /// The stored configuration, with provenances and without secrets. Fails with `UnreadableConfigurationError`, and

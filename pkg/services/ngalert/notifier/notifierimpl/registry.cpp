@@ -126,6 +126,10 @@ void Registry::SyncNow(const Context& ctx) {
   }
 }
 
+int Registry::Position() const {
+  return peer->Position();
+}
+
 Result<> Registry::LoadAndSyncAlertmanagersForOrgs(const Context& ctx) {
   logger.Debug("synchronizing Alertmanagers for orgs");
   const std::vector<int64_t> orgIDs = TRY(services.Orgs.GetOrgs(ctx));

@@ -38,6 +38,7 @@ class Registry final : public MultiOrgAlertmanager {
 
   Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) override;
   Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t orgID) override;
+  int Position() const override;
   notifier::Crypto& Crypto() override { return crypto; }
 
   Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override;

@@ -1,7 +1,11 @@
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 
+#include <algorithm>
+
 #include "base/errors/guard.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/once.h"
+#include "base/tasks/wait.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "pkg/services/annotations/annotations.h"
@@ -15,13 +19,31 @@ constexpr size_t MaxWaiting = 100'000;
 constexpr int MaxWriters = 16;  // Annotations that are saved side by side share a commit.
 constexpr Duration Timeout = 5s;
 
+/// How long each server before this one has for writing a change.
+constexpr Duration HeadStart = 5s;
+
+/// How often a database that is away is asked whether it is back. One that takes this long for an answer was away, too.
+constexpr Duration AskInterval = 2s;
+
+/// For changes that a database refuses though it answers.
+constexpr int MaxRetries = 3;
+
+constexpr Duration ReadingLifetime = 1s;
+
 bool IsPublic(std::string_view label) {
   return !label.starts_with("__") && !label.ends_with("__");
 }
 
 }  // namespace
 
+struct ChangeLog::Reading {
+  Instant BegunAt;
+  tasks::Once<> End{};
+  annotations::TextsByRule Texts{};
+};
+
 ChangeLog::~ChangeLog() {
+  pauses.Cancel();
   tasks::Timer limit(dependencies.Clock, [this] { group.Cancel(); });
   limit.Set(Timeout);
   group.Wait().Ignore();
@@ -31,13 +53,14 @@ ChangeLog::~ChangeLog() {
 }
 
 void ChangeLog::Add(Change change) {
+  const int position = dependencies.Position();
   const std::lock_guard lock(mutex);
   if (waiting.size() == MaxWaiting) {
     dependencies.Logger.Error("error saving alert annotation", "alertRuleUID", change.Rule->UID, "err",
                               "too many annotations wait");
     return;
   }
-  waiting.push_back(std::move(change));
+  waiting.push_back({std::move(change), dependencies.Clock.Monotonic(), position});
   if (writers < MaxWriters && group.Start([this](const Context& ctx) { return WriteAll(ctx); })) {
     ++writers;
   }
@@ -46,42 +69,122 @@ void ChangeLog::Add(Change change) {
 Result<> ChangeLog::WriteAll(const Context& ctx) {
   std::unique_lock lock(mutex);
   while (!waiting.empty() && !ctx.IsDone()) {
-    const Change change = std::move(waiting.front());
+    const Entry entry = std::move(waiting.front());
     waiting.pop_front();
     lock.unlock();
-    if (const Result<> outcome = errors::Guard([&] { Write(ctx, change); }); !outcome) {
-      dependencies.Logger.Error("error saving alert annotation", "alertRuleUID", change.Rule->UID, "err",
-                                outcome.Err());
+    if (const Result<> outcome = errors::Guard([&] { return WriteWithRetries(ctx, entry); }); !outcome) {
+      dependencies.Logger.Error("error saving alert annotation", "alertRuleUID", entry.Rule->UID, "err", outcome.Err());
     }
     lock.lock();
   }
-  --writers;
+  if (--writers == 0) {
+    lock.unlock();
+    const std::lock_guard readingsLock(readingsMutex);
+    readings.clear();  // They may be large, and the next change may be hours away.
+  }
   return {};
 }
 
-void ChangeLog::Write(const Context& ctx, const Change& change) const {
-  const models::AlertRule& rule = *change.Rule;
-  const log::Logger& logger = dependencies.Logger;
-  logger.Debug("alert state changed creating annotation", "alertRuleUID", rule.UID, "newState", change.New, "oldState",
-               change.Previous);
-  data::Labels labels = change.Labels;
+Result<> ChangeLog::WriteWithRetries(const Context& ctx, const Entry& entry) {
+  Result<> outcome = Write(ctx, entry);
+  for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx); ++retries) {
+    outcome = Write(ctx, entry);
+  }
+  return outcome;
+}
+
+bool ChangeLog::AwaitDatabase(const Context& ctx) {
+  while (!dependencies.AnnotationsRepo.TextsAt(ctx, 0, 0).Ok()) {
+    if (pauses.IsDone()) {
+      group.Cancel();  // The other changes would be tried in vain.
+      return false;
+    }
+    tasks::Sleep(pauses, dependencies.Clock, AskInterval).Ignore();
+  }
+  backSince = dependencies.Clock.Monotonic();
+  return true;
+}
+
+void ChangeLog::NoteAnswer(Instant askedAt) {
+  if (const Instant now = dependencies.Clock.Monotonic(); now - askedAt >= AskInterval) {
+    backSince = now;
+  }
+}
+
+Result<> ChangeLog::Write(const Context& ctx, const Entry& entry) {
+  const models::AlertRule& rule = *entry.Rule;
+  dependencies.Logger.Debug("alert state changed creating annotation", "alertRuleUID", rule.UID, "newState", entry.New,
+                            "oldState", entry.Previous);
+  data::Labels labels = entry.Labels;
   std::erase_if(labels, [](const auto& label) { return !IsPublic(label.first); });
-  const std::string text = text::Format("%s {%s} - %s", rule.Title, labels, change.New);
+  const std::string text = text::Format("%s {%s} - %s", rule.Title, labels, entry.New);
   annotations::Item item{.OrgId = rule.OrgID,
                          .Text = text::ReplaceAll(text, {"\0", 1}, "\uFFFD"),  // PostgreSQL takes no zero bytes.
                          .AlertId = rule.ID,
-                         .PrevState = change.Previous.String(),
-                         .NewState = change.New.String(),
-                         .Epoch = change.At.UnixMilli()};
+                         .PrevState = entry.Previous.String(),
+                         .NewState = entry.New.String(),
+                         .Epoch = entry.At.UnixMilli()};
+  if (IsStored(ctx, entry, item)) {
+    return {};
+  }
+  const Instant start = dependencies.Clock.Monotonic();
+  Result<> saved = Save(ctx, rule, std::move(item));
+  NoteAnswer(start);
+  return saved;
+}
+
+bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item) {
+  // Twice if the database hung during the first look, for then the other servers couldn't write either.
+  for (int looks = 0; looks < 2; ++looks) {
+    const Instant back = backSince;
+    if (entry.Position == 0 && back < entry.AddedAt) {
+      return false;
+    }
+    const Instant since = std::max(entry.AddedAt, back);
+    if (const Duration left = since + entry.Position * HeadStart - dependencies.Clock.Monotonic(); left > 0s) {
+      tasks::Sleep(pauses, dependencies.Clock, left).Ignore();
+    }
+    if (Look(ctx, item, since)) {
+      return true;
+    }
+    if (backSince.load() == back) {
+      return false;
+    }
+  }
+  return false;
+}
+
+bool ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant since) {
+  const Instant now = dependencies.Clock.Monotonic();
+  std::shared_ptr<Reading> reading;
+  {
+    const std::lock_guard lock(readingsMutex);
+    std::erase_if(readings, [&](const auto& entry) { return now - entry.second->BegunAt >= ReadingLifetime; });
+    std::shared_ptr<Reading>& latest = readings[{item.OrgId, item.Epoch}];
+    if (latest == nullptr || latest->BegunAt < since) {
+      latest = std::make_shared<Reading>(now);
+    }
+    reading = latest;
+  }
+  const Result<> read = reading->End.Do(ctx, [&]() -> Result<> {
+    reading->Texts = TRY(dependencies.AnnotationsRepo.TextsAt(ctx, item.OrgId, item.Epoch));
+    return {};
+  });
+  NoteAnswer(now);
+  // Compared here, because to MySQL "host=a" and "host=A" are equal.
+  return read && reading->Texts.contains({item.AlertId, item.Text});
+}
+
+Result<> ChangeLog::Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const {
   if (const auto dashboard = rule.Annotations.find(models::DashboardUIDAnnotation);
       dashboard != rule.Annotations.end()) {
     const auto panel = rule.Annotations.find(models::PanelIDAnnotation);
     const std::string panelID = panel != rule.Annotations.end() ? panel->second : "";
     const Result<int64_t> parsed = text::ParseInt(panelID);
     if (!parsed.Ok()) {
-      logger.Error("error parsing panelUID for alert annotation", "panelUID", panelID, "alertRuleUID", rule.UID, "err",
-                   parsed.Err());
-      return;
+      dependencies.Logger.Error("error parsing panelUID for alert annotation", "panelUID", panelID, "alertRuleUID",
+                                rule.UID, "err", parsed.Err());
+      return {};
     }
     const auto find = [&](const std::string& uid) {
       return dependencies.DashboardService.GetDashboard(ctx, {.Uid = uid, .OrgId = rule.OrgID, .WithoutData = true});
@@ -93,16 +196,14 @@ void ChangeLog::Write(const Context& ctx, const Change& change) const {
       found = find(rule.NamespaceUID);
       item.PanelId = 0;
     }
-    if (!found.Ok()) {
-      logger.Error("error getting dashboard for alert annotation", "dashboardUID", dashboard->second, "alertRuleUID",
-                   rule.UID, "err", found.Err());
-      return;
+    if (found.Is(dashboards::ErrDashboardNotFound)) {
+      dependencies.Logger.Error("error getting dashboard for alert annotation", "dashboardUID", dashboard->second,
+                                "alertRuleUID", rule.UID, "err", found.Err());
+      return {};
     }
-    item.DashboardId = found->Id;
+    item.DashboardId = TRY_OR(found, errors::Format("error getting dashboard for alert annotation: %w", error)).Id;
   }
-  if (const Result<annotations::Item> saved = dependencies.AnnotationsRepo.Save(ctx, std::move(item)); !saved.Ok()) {
-    logger.Error("error saving alert annotation", "alertRuleUID", rule.UID, "err", saved.Err());
-  }
+  return dependencies.AnnotationsRepo.Save(ctx, std::move(item)).Status();
 }
 
 }  // namespace lumeris::ngalert::state

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
+#include <map>
 #include <mutex>
 
 #include "base/tasks/group.h"
@@ -9,7 +11,7 @@
 
 // clang-format off
 namespace lumeris {
-namespace annotations { class Repository; }
+namespace annotations { class Repository; struct Item; }
 namespace dashboards { class DashboardService; }
 }  // namespace lumeris
 // clang-format on
@@ -26,7 +28,10 @@ struct Change {
 };
 
 /// Writes an annotation for each change, after a while. Few tasks write them all, so that ten thousand rules may change
-/// together. Safe to use from any thread.
+/// together. While the database is away, the changes wait. Safe to use from any thread.
+///
+/// Of several servers that see the same changes, the first in line writes them. Each of the others gives those before
+/// it some seconds, and then writes what is missing.
 class ChangeLog {
  public:
   struct Dependencies {
@@ -34,6 +39,7 @@ class ChangeLog {
     annotations::Repository& AnnotationsRepo;
     tasks::Clock& Clock;
     const log::Logger& Logger;
+    std::function<int()> Position;  ///< This server's place in that line, from 0.
   };
 
   explicit ChangeLog(const Dependencies& dependencies) : dependencies(dependencies) {}
@@ -45,13 +51,41 @@ class ChangeLog {
   void Add(Change change);
 
  private:
+  struct Entry : Change {
+    Instant AddedAt;
+    int Position;  ///< When it was added. A server that was before this one may have written it, and gone since.
+  };
+
+  /// The texts of all annotations of a moment, which its changes share for a second.
+  struct Reading;
+
   Result<> WriteAll(const Context& ctx);
-  void Write(const Context& ctx, const Change& change) const;
+  Result<> WriteWithRetries(const Context& ctx, const Entry& entry);
+  /// Fails only if the database does.
+  Result<> Write(const Context& ctx, const Entry& entry);
+  Result<> Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const;
+
+  /// Waits until the servers before this one have had their time, and returns whether the annotation is stored by then.
+  bool IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item);
+  /// Looks for the annotation among those that were read at `since` or later. False also if the database doesn't
+  /// answer.
+  bool Look(const Context& ctx, const annotations::Item& item, Instant since);
+  /// Returns when the database answers, or false if it doesn't and the server stops.
+  bool AwaitDatabase(const Context& ctx);
+  /// A database that took long to answer was away until now.
+  void NoteAnswer(Instant askedAt);
 
   const Dependencies dependencies;
   std::mutex mutex;
-  std::deque<Change> waiting;
+  std::deque<Entry> waiting;
   int writers = 0;
+
+  std::mutex readingsMutex;
+  std::map<std::pair<int64_t, int64_t>, std::shared_ptr<Reading>> readings;  ///< By organisation and time.
+
+  /// When the database was last back after it had been away. Until then, no server could write.
+  std::atomic<Instant> backSince = Instant::min();
+  const CancelScope pauses = Context().WithCancel();  ///< Ends when the server stops.
   tasks::Group group{{}, tasks::Group::OnFailure::KeepGoing};
 };
 

@@ -331,7 +331,8 @@ ManagerImpl::ManagerImpl(Dependencies given)
       changes({.DashboardService = dependencies.DashboardService,
                .AnnotationsRepo = dependencies.AnnotationsRepo,
                .Clock = dependencies.Clock,
-               .Logger = logger}),
+               .Logger = logger,
+               .Position = dependencies.Position}),
       metricsTask(dependencies.Clock, [this](const Context&) {
         metricsTask.WakeAfter(MetricsInterval);
         logger.Debug("recording state cache metrics", "now", dependencies.Clock.Now());

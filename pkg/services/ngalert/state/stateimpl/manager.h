@@ -35,6 +35,7 @@ class ManagerImpl final : public Manager {
     tasks::Clock& Clock;
     annotations::Repository& AnnotationsRepo;
     bool HasPeers = false;  ///< Other servers evaluate the rules too, and store the states in the same place.
+    std::function<int()> Position = [] { return 0; };  ///< See `ChangeLog::Dependencies`.
   };
 
   explicit ManagerImpl(Dependencies dependencies);

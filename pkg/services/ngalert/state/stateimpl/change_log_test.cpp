@@ -1,0 +1,237 @@
+#include "pkg/services/ngalert/state/stateimpl/change_log.h"
+
+#include "base/tasks/signal.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/services/annotations/annotationsimpl/annotations.h"
+#include "pkg/services/dashboards/testkit/idle.h"
+#include "pkg/services/sqlstore/testkit/accounts.h"
+#include "pkg/services/tag/tagimpl/tag.h"
+
+namespace lumeris::ngalert::state {
+namespace {
+
+using annotations::Item;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+using Texts = std::vector<std::string>;
+
+/// The real repository, on a connection that a test can disturb.
+class Connection final : public annotations::Repository {
+ public:
+  explicit Connection(annotations::Repository& real) : real(real) {}
+
+  Result<> Delete(const Context&, const annotations::DeleteParams&) override { errors::Fail("not asked for"); }
+  Result<std::vector<annotations::ItemDTO>> Find(const Context&, const annotations::ItemQuery&) override {
+    errors::Fail("not asked for");
+  }
+  Result<annotations::FindTagsResult> FindTags(const Context&, const annotations::TagsQuery&) override {
+    errors::Fail("not asked for");
+  }
+  Result<> Update(const Context&, const Item&) override { errors::Fail("not asked for"); }
+
+  Result<annotations::TextsByRule> TextsAt(const Context& ctx, int64_t orgID, int64_t epoch) override {
+    ++Reads;
+    if (IsDown) {
+      return errors::New("connection refused");
+    }
+    Result<annotations::TextsByRule> texts = real.TextsAt(ctx, orgID, epoch);
+    AfterRead();
+    return texts;
+  }
+
+  Result<Item> Save(const Context& ctx, Item item) override {
+    ++Saves;
+    if (IsDown || item.Text.contains("refused")) {
+      return errors::New("connection refused");
+    }
+    Result<Item> saved = real.Save(ctx, std::move(item));
+    return LosesAnswers.exchange(false) ? Result<Item>(errors::New("connection lost")) : saved;
+  }
+
+  std::atomic<bool> IsDown = false;
+  std::atomic<bool> LosesAnswers = false;
+  std::atomic<int> Reads = 0;
+  std::atomic<int> Saves = 0;
+  std::function<void()> AfterRead = [] {};
+
+ private:
+  annotations::Repository& real;
+};
+
+class ChangeLogTest : public sqlstore::testkit::StoreTest {
+ protected:
+  struct Server {
+    Server(ChangeLogTest& test, int position)
+        : Position(position),
+          Database(*test.repository),
+          Log(std::make_unique<ChangeLog>(ChangeLog::Dependencies{.DashboardService = test.dashboards,
+                                                                  .AnnotationsRepo = Database,
+                                                                  .Clock = test.around.Clock,
+                                                                  .Logger = test.logger,
+                                                                  .Position = [this] { return Position.load(); }})) {}
+
+    std::atomic<int> Position;
+    Connection Database;
+    std::unique_ptr<ChangeLog> Log;
+  };
+
+  /// The server sees an alert begin for each of the hosts.
+  void Alert(const Server& server, const Texts& hosts) {
+    for (const std::string& host : hosts) {
+      server.Log->Add({.Rule = rule,
+                       .Labels = {{"host", host}},
+                       .At = start,
+                       .New = {.State = eval::State::Alerting},
+                       .Previous = {.State = eval::State::Normal}});
+    }
+  }
+
+  /// The hosts in the history, each as often as it is there.
+  Texts History() {
+    Texts hosts;
+    for (const std::string& text : MUST(store.NewSession(ctx).SQL("SELECT text FROM annotation").Find<std::string>())) {
+      hosts.emplace_back(text::TrimSuffix(text::TrimPrefix(text, "Load {host="), "} - Alerting"));
+    }
+    return hosts;
+  }
+
+  /// Lets time pass until something has come true.
+  testing::AssertionResult ComesTrue(const std::function<bool()>& condition, Duration step = 0s) {
+    const CancelScope limited = ctx.WithTimeout(60s);
+    while (!condition()) {
+      if (limited.IsDone()) {
+        return testing::AssertionFailure() << "not within a minute";
+      }
+      around.Clock.Advance(step);
+      std::this_thread::yield();
+    }
+    return testing::AssertionSuccess();
+  }
+
+  const log::Logger logger = log::New("ngalert");
+  dashboards::testkit::IdleDashboards dashboards;
+  const std::unique_ptr<tag::Service> tags = tag::ProvideService(store);
+  const std::unique_ptr<annotations::Repository> repository =
+      annotations::ProvideRepository(store, around.Cfg, *tags, around.Clock);
+  const models::AlertRulePtr rule =
+      std::make_shared<const models::AlertRule>(models::AlertRule{.ID = 5, .OrgID = 1, .Title = "Load", .UID = "r"});
+  const Time start = around.Clock.Now();
+};
+ON_ALL_DATABASES(ChangeLogTest);
+
+Texts ManyHosts(int count) {
+  Texts hosts;
+  for (int i = 0; i < count; ++i) {
+    hosts.push_back(text::Format("h%d", i));
+  }
+  return hosts;
+}
+
+TEST_P(ChangeLogTest, OfTwoServersTheSecondWritesWhatIsMissing) {
+  Server first(*this, 0);
+  Server second(*this, 1);
+  Texts hosts = ManyHosts(100);
+  hosts.emplace_back("a");
+  Alert(second, hosts);
+  Alert(second, {"A"});
+  Alert(first, hosts);
+  first.Log.reset();  // It writes all before it goes.
+  EXPECT_EQ(first.Database.Reads, 0);
+  EXPECT_EQ(second.Database.Saves, 0);
+  second.Position = 0;  // The first one has gone.
+
+  around.Clock.Advance(5s);
+  hosts.emplace_back("A");
+  EXPECT_TRUE(ComesTrue([&] { return History().size() >= hosts.size(); }));
+  second.Log.reset();
+  EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
+  EXPECT_EQ(second.Database.Reads, 1);
+}
+
+TEST_P(ChangeLogTest, AServerThatStopsDoesNotWaitForTheOthers) {
+  Server first(*this, 0);
+  Server third(*this, 2);
+  Alert(first, {"a"});
+  first.Log.reset();
+  Alert(third, {"a", "b"});
+  third.Log.reset();
+  EXPECT_THAT(History(), UnorderedElementsAre("a", "b"));
+}
+
+TEST_P(ChangeLogTest, WhatHappensWhileTheDatabaseIsAwayIsWrittenAfterwards) {
+  Server first(*this, 0);
+  Server second(*this, 1);
+  const Texts hosts = ManyHosts(100);
+  for (Server* server : {&first, &second}) {
+    server->Database.IsDown = true;
+    Alert(*server, hosts);
+  }
+  EXPECT_TRUE(ComesTrue([&] { return second.Database.Saves > 0; }, 1s));
+  first.Database.IsDown = false;
+  EXPECT_TRUE(ComesTrue([&] { return History().size() == hosts.size(); }, 1s));
+  second.Database.IsDown = false;
+  around.Clock.Advance(10s);
+  first.Log.reset();
+  second.Log.reset();
+  EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
+}
+
+TEST_P(ChangeLogTest, AServerThatStopsWithoutTheDatabaseTriesNothingInVain) {
+  const testkit::LogCapture log;
+  Server server(*this, 0);
+  server.Database.IsDown = true;
+  Alert(server, ManyHosts(1000));
+  server.Log.reset();
+  EXPECT_LE(server.Database.Saves, 16);
+  size_t lost = 0;
+  for (const auto& line : log.Find("error saving alert annotation")) {
+    lost += line.contains("count") ? std::stoul(line.at("count")) : 1;
+  }
+  EXPECT_EQ(lost, 1000);
+}
+
+TEST_P(ChangeLogTest, AChangeIsThereOnceThoughTheAnswerWasLost) {
+  Server server(*this, 0);
+  server.Database.LosesAnswers = true;
+  Alert(server, {"a"});
+  server.Log.reset();
+  EXPECT_EQ(server.Database.Saves, 1);
+  EXPECT_THAT(History(), UnorderedElementsAre("a"));
+}
+
+TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
+  const testkit::LogCapture log;
+  Server server(*this, 0);
+  for (int i = 0; i < 20; ++i) {
+    Alert(server, {"refused"});
+  }
+  Alert(server, {"a"});
+  server.Log.reset();
+  EXPECT_THAT(History(), UnorderedElementsAre("a"));
+  EXPECT_THAT(log.Find("error saving alert annotation"), SizeIs(20));
+}
+
+TEST_P(ChangeLogTest, ServersThatComeFirstGetTheirTimeAfterTheDatabaseHung) {
+  Server first(*this, 0);
+  Server second(*this, 1);
+  tasks::Signal hasHung;
+  second.Database.AfterRead = [&] {
+    if (!hasHung.IsSet()) {
+      around.Clock.Advance(1min);
+      hasHung.Set();
+    }
+  };
+  Alert(second, {"a"});
+  around.Clock.Advance(5s);
+  ASSERT_OK(hasHung.Wait(ctx.WithTimeout(60s)));
+  Alert(first, {"a"});
+  first.Log.reset();
+  around.Clock.Advance(5s);
+  second.Log.reset();
+  EXPECT_THAT(History(), UnorderedElementsAre("a"));
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::state
