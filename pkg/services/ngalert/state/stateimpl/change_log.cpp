@@ -69,7 +69,7 @@ void ChangeLog::Add(Change change) {
 Result<> ChangeLog::WriteAll(const Context& ctx) {
   std::unique_lock lock(mutex);
   while (!waiting.empty() && !ctx.IsDone()) {
-    const Entry entry = std::move(waiting.front());
+    Entry entry = std::move(waiting.front());
     waiting.pop_front();
     lock.unlock();
     if (const Result<> outcome = errors::Guard([&] { return WriteWithRetries(ctx, entry); }); !outcome) {
@@ -85,15 +85,17 @@ Result<> ChangeLog::WriteAll(const Context& ctx) {
   return {};
 }
 
-Result<> ChangeLog::WriteWithRetries(const Context& ctx, const Entry& entry) {
+Result<> ChangeLog::WriteWithRetries(const Context& ctx, Entry& entry) {
   Result<> outcome = Write(ctx, entry);
   for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx); ++retries) {
+    entry.TriedAt = dependencies.Clock.Monotonic();
     outcome = Write(ctx, entry);
   }
   return outcome;
 }
 
 bool ChangeLog::AwaitDatabase(const Context& ctx) {
+  const Instant start = dependencies.Clock.Monotonic();
   while (!dependencies.AnnotationsRepo.TextsAt(ctx, 0, 0).Ok()) {
     if (pauses.IsDone()) {
       group.Cancel();  // The other changes would be tried in vain.
@@ -101,7 +103,7 @@ bool ChangeLog::AwaitDatabase(const Context& ctx) {
     }
     tasks::Sleep(pauses, dependencies.Clock, AskInterval).Ignore();
   }
-  backSince = dependencies.Clock.Monotonic();
+  NoteAnswer(start);
   return true;
 }
 
@@ -137,14 +139,14 @@ bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotatio
   // Twice if the database hung during the first look, for then the other servers couldn't write either.
   for (int looks = 0; looks < 2; ++looks) {
     const Instant back = backSince;
-    if (entry.Position == 0 && back < entry.AddedAt) {
+    if (entry.Position == 0 && std::max(back, entry.TriedAt) < entry.AddedAt) {
       return false;
     }
     const Instant since = std::max(entry.AddedAt, back);
     if (const Duration left = since + entry.Position * HeadStart - dependencies.Clock.Monotonic(); left > 0s) {
       tasks::Sleep(pauses, dependencies.Clock, left).Ignore();
     }
-    if (Look(ctx, item, since)) {
+    if (Look(ctx, item, std::max(since, entry.TriedAt))) {
       return true;
     }
     if (backSince.load() == back) {

@@ -54,13 +54,14 @@ class ChangeLog {
   struct Entry : Change {
     Instant AddedAt;
     int Position;  ///< When it was added. A server that was before this one may have written it, and gone since.
+    Instant TriedAt = Instant::min();  ///< When a try had failed. It may have stored the change all the same.
   };
 
   /// The texts of all annotations of a moment, which its changes share for a second.
   struct Reading;
 
   Result<> WriteAll(const Context& ctx);
-  Result<> WriteWithRetries(const Context& ctx, const Entry& entry);
+  Result<> WriteWithRetries(const Context& ctx, Entry& entry);
   /// Fails only if the database does.
   Result<> Write(const Context& ctx, const Entry& entry);
   Result<> Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const;

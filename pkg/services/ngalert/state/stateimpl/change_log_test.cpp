@@ -202,15 +202,19 @@ TEST_P(ChangeLogTest, AChangeIsThereOnceThoughTheAnswerWasLost) {
 }
 
 TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
-  const testkit::LogCapture log;
-  Server server(*this, 0);
-  for (int i = 0; i < 20; ++i) {
-    Alert(server, {"refused"});
+  for (const int position : {0, 1}) {
+    const testkit::LogCapture log;
+    Server server(*this, position);
+    const std::string host = text::Format("h%d", position);
+    for (int i = 0; i < 20; ++i) {
+      Alert(server, {"refused"});
+    }
+    Alert(server, {host});
+    around.Clock.Advance(5s);
+    EXPECT_TRUE(ComesTrue([&] { return std::ranges::count(History(), host) > 0; }));
+    server.Log.reset();
+    EXPECT_THAT(log.Find("error saving alert annotation"), SizeIs(20));
   }
-  Alert(server, {"a"});
-  server.Log.reset();
-  EXPECT_THAT(History(), UnorderedElementsAre("a"));
-  EXPECT_THAT(log.Find("error saving alert annotation"), SizeIs(20));
 }
 
 TEST_P(ChangeLogTest, ServersThatComeFirstGetTheirTimeAfterTheDatabaseHung) {
