@@ -80,6 +80,8 @@ TEST_P(PagesTest, SayWhatIsMissingWithoutAFrontEnd) {
   EXPECT_THAT(login.URL, EndsWith(GetParam() + "/login"));
   EXPECT_THAT(login.Text, AllOf(HasSubstr("The server is running"), HasSubstr("No front end is installed"),
                                 HasSubstr("You are not signed in")));
+  // Links of mails lead here, too, so the way in comes first.
+  EXPECT_LT(login.Text.find("You are not signed in"), login.Text.find("No front end is installed"));
   EXPECT_THAT(login.Complaints, IsEmpty());
   ExpectIconsOfThePage(console);
 
