@@ -25,6 +25,11 @@ constexpr Duration HeadStart = 5s;
 /// How often a database that is away is asked whether it is back. One that takes this long for an answer was away, too.
 constexpr Duration AskInterval = 2s;
 
+/// How long a try, and the question whether the database is back, may take. When its host was silent, a connection may
+/// notice only minutes later that it answers again; a new one finds out at once.
+constexpr Duration TryTime = 30s;
+constexpr Duration QuestionTime = 5s;
+
 /// For changes that a database refuses though it answers.
 constexpr int MaxRetries = 3;
 
@@ -96,7 +101,7 @@ Result<> ChangeLog::WriteWithRetries(const Context& ctx, Entry& entry) {
 
 bool ChangeLog::AwaitDatabase(const Context& ctx) {
   const Instant start = dependencies.Clock.Monotonic();
-  while (!dependencies.AnnotationsRepo.TextsAt(ctx, 0, 0).Ok()) {
+  while (!dependencies.AnnotationsRepo.TextsAt(ctx.WithTimeout(QuestionTime), 0, 0).Ok()) {
     if (pauses.IsDone()) {
       group.Cancel();  // The other changes would be tried in vain.
       return false;
@@ -130,7 +135,7 @@ Result<> ChangeLog::Write(const Context& ctx, const Entry& entry) {
     return {};
   }
   const Instant start = dependencies.Clock.Monotonic();
-  Result<> saved = Save(ctx, rule, std::move(item));
+  Result<> saved = Save(ctx.WithTimeout(TryTime), rule, std::move(item));
   NoteAnswer(start);
   return saved;
 }
@@ -158,6 +163,7 @@ bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotatio
 
 bool ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant since) {
   const Instant now = dependencies.Clock.Monotonic();
+  const CancelScope limited = ctx.WithTimeout(TryTime);
   std::shared_ptr<Reading> reading;
   {
     const std::lock_guard lock(readingsMutex);
@@ -168,8 +174,8 @@ bool ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant 
     }
     reading = latest;
   }
-  const Result<> read = reading->End.Do(ctx, [&]() -> Result<> {
-    reading->Texts = TRY(dependencies.AnnotationsRepo.TextsAt(ctx, item.OrgId, item.Epoch));
+  const Result<> read = reading->End.Do(limited, [&]() -> Result<> {
+    reading->Texts = TRY(dependencies.AnnotationsRepo.TextsAt(limited, item.OrgId, item.Epoch));
     return {};
   });
   NoteAnswer(now);

@@ -33,6 +33,7 @@ class Connection final : public annotations::Repository {
 
   Result<annotations::TextsByRule> TextsAt(const Context& ctx, int64_t orgID, int64_t epoch) override {
     ++Reads;
+    EXPECT_LT(ctx.Deadline(), Never);  // Or a host that was silent would hold up the history for minutes.
     if (IsDown) {
       return errors::New("connection refused");
     }
@@ -43,6 +44,7 @@ class Connection final : public annotations::Repository {
 
   Result<Item> Save(const Context& ctx, Item item) override {
     ++Saves;
+    EXPECT_LT(ctx.Deadline(), Never);
     if (IsDown || item.Text.contains("refused")) {
       return errors::New("connection refused");
     }
