@@ -131,7 +131,7 @@ Result<> ChangeLog::Write(const Context& ctx, const Entry& entry) {
                          .PrevState = entry.Previous.String(),
                          .NewState = entry.New.String(),
                          .Epoch = entry.At.UnixMilli()};
-  if (IsStored(ctx, entry, item)) {
+  if (TRY(IsStored(ctx, entry, item))) {
     return {};
   }
   const Instant start = dependencies.Clock.Monotonic();
@@ -140,7 +140,7 @@ Result<> ChangeLog::Write(const Context& ctx, const Entry& entry) {
   return saved;
 }
 
-bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item) {
+Result<bool> ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item) {
   // Twice if the database hung during the first look, for then the other servers couldn't write either.
   for (int looks = 0; looks < 2; ++looks) {
     const Instant back = backSince;
@@ -151,7 +151,7 @@ bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotatio
     if (const Duration left = since + entry.Position * HeadStart - dependencies.Clock.Monotonic(); left > 0s) {
       tasks::Sleep(pauses, dependencies.Clock, left).Ignore();
     }
-    if (Look(ctx, item, std::max(since, entry.TriedAt))) {
+    if (TRY(Look(ctx, item, std::max(since, entry.TriedAt)))) {
       return true;
     }
     if (backSince.load() == back) {
@@ -161,7 +161,7 @@ bool ChangeLog::IsStored(const Context& ctx, const Entry& entry, const annotatio
   return false;
 }
 
-bool ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant since) {
+Result<bool> ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant since) {
   const Instant now = dependencies.Clock.Monotonic();
   const CancelScope limited = ctx.WithTimeout(TryTime);
   std::shared_ptr<Reading> reading;
@@ -179,8 +179,9 @@ bool ChangeLog::Look(const Context& ctx, const annotations::Item& item, Instant 
     return {};
   });
   NoteAnswer(now);
+  TRY(read);
   // Compared here, because to MySQL "host=a" and "host=A" are equal.
-  return read && reading->Texts.contains({item.AlertId, item.Text});
+  return reading->Texts.contains({item.AlertId, item.Text});
 }
 
 Result<> ChangeLog::Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const {

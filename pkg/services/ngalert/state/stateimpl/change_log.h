@@ -67,10 +67,9 @@ class ChangeLog {
   Result<> Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const;
 
   /// Waits until the servers before this one have had their time, and returns whether the annotation is stored by then.
-  bool IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item);
-  /// Looks for the annotation among those that were read at `since` or later. False also if the database doesn't
-  /// answer.
-  bool Look(const Context& ctx, const annotations::Item& item, Instant since);
+  Result<bool> IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item);
+  /// Looks for the annotation among those that were read at `since` or later.
+  Result<bool> Look(const Context& ctx, const annotations::Item& item, Instant since);
   /// Returns when the database answers, or false if it doesn't and the server stops.
   bool AwaitDatabase(const Context& ctx);
   /// A database that took long to answer was away until now.

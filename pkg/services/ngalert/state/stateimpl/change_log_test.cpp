@@ -170,7 +170,7 @@ TEST_P(ChangeLogTest, WhatHappensWhileTheDatabaseIsAwayIsWrittenAfterwards) {
     server->Database.IsDown = true;
     Alert(*server, hosts);
   }
-  EXPECT_TRUE(ComesTrue([&] { return second.Database.Saves > 0; }, 1s));
+  EXPECT_TRUE(ComesTrue([&] { return second.Database.Reads > 1; }, 1s));
   first.Database.IsDown = false;
   EXPECT_TRUE(ComesTrue([&] { return History().size() == hosts.size(); }, 1s));
   second.Database.IsDown = false;
@@ -178,6 +178,7 @@ TEST_P(ChangeLogTest, WhatHappensWhileTheDatabaseIsAwayIsWrittenAfterwards) {
   first.Log.reset();
   second.Log.reset();
   EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
+  EXPECT_EQ(second.Database.Saves, 0);  // A database that hangs may take what it was sent when it is back.
 }
 
 TEST_P(ChangeLogTest, AServerThatStopsWithoutTheDatabaseTriesNothingInVain) {
