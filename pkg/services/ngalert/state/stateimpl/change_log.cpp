@@ -92,7 +92,8 @@ Result<> ChangeLog::WriteAll(const Context& ctx) {
 
 Result<> ChangeLog::WriteWithRetries(const Context& ctx, Entry& entry) {
   Result<> outcome = Write(ctx, entry);
-  for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx); ++retries) {
+  for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx);) {
+    retries += outcome.Is(ErrDeadlineExceeded) ? 0 : 1;  // A table may be locked for long, by a dump for example.
     entry.TriedAt = dependencies.Clock.Monotonic();
     outcome = Write(ctx, entry);
   }

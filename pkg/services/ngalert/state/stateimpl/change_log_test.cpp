@@ -48,12 +48,16 @@ class Connection final : public annotations::Repository {
     if (IsDown || item.Text.contains("refused")) {
       return errors::New("connection refused");
     }
+    if (TimeoutsLeft-- > 0) {
+      return ErrDeadlineExceeded;
+    }
     Result<Item> saved = real.Save(ctx, std::move(item));
     return LosesAnswers.exchange(false) ? Result<Item>(errors::New("connection lost")) : saved;
   }
 
   std::atomic<bool> IsDown = false;
   std::atomic<bool> LosesAnswers = false;
+  std::atomic<int> TimeoutsLeft = 0;
   std::atomic<int> Reads = 0;
   std::atomic<int> Saves = 0;
   std::function<void()> AfterRead = [] {};
@@ -201,6 +205,14 @@ TEST_P(ChangeLogTest, AChangeIsThereOnceThoughTheAnswerWasLost) {
   Alert(server, {"a"});
   server.Log.reset();
   EXPECT_EQ(server.Database.Saves, 1);
+  EXPECT_THAT(History(), UnorderedElementsAre("a"));
+}
+
+TEST_P(ChangeLogTest, AChangeOutlastsALockedTable) {
+  Server server(*this, 0);
+  server.Database.TimeoutsLeft = 10;
+  Alert(server, {"a"});
+  server.Log.reset();
   EXPECT_THAT(History(), UnorderedElementsAre("a"));
 }
 
