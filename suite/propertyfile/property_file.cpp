@@ -1,5 +1,8 @@
 #include "suite/propertyfile/property_file.h"
 
+#include <fcntl.h>
+
+#include "base/io/io.h"
 #include "base/os/accounts.h"
 #include "base/os/environment.h"
 #include "base/text/path.h"
@@ -11,8 +14,12 @@ namespace {
 
 /// Only a file that does not exist counts as missing. Taking an unreadable one for empty would lose its other keys.
 Result<std::string> ReadToChange(std::string_view path) {
-  Result<std::string> content = os::ReadFile(path);
-  return content.Is(os::ErrNotExist) ? std::string() : std::move(content);
+  Result<os::File> file = os::File::Open(path, O_RDONLY | O_NOFOLLOW, 0);
+  if (file.Is(os::ErrNotExist)) {
+    return std::string();
+  }
+  os::File opened = TRY(std::move(file));
+  return io::ReadAll(opened);
 }
 
 Result<> Replace(std::string_view path, std::string_view content, const Attributes& attributes) {

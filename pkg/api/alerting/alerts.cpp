@@ -70,6 +70,11 @@ Response AlertsAPI::ValidateOrgAlert(ReqContext& c) const {
   if (alert.OrgId != c.OrgID) {
     return response::Error(http::StatusForbidden, "You are not allowed to edit/view alert");
   }
+  const bool mayView = TRY_OR(services.Guardians.New(c.Ctx(), alert.DashboardId, c.OrgID, c.User())->CanView(),
+                              response::For(error, "Error while checking permissions for Alert"));
+  if (!mayView) {
+    return response::Error(http::StatusForbidden, "You are not allowed to edit/view alert");
+  }
   return {};
 }
 

@@ -194,6 +194,7 @@ Response PluginResourcesAPI::MakePluginResourceRequest(ReqContext& c, http::Requ
   }
   proxyutil::ClearCookieHeader(request, keptCookies, {services.Cfg.LoginCookieName});
   proxyutil::PrepareProxyRequest(request);
+  request.Header.Del("X-Zephrin-User");  // Data sources believe what it says, and here it comes from the caller.
 
   const url::URL target{.Path = request::Param(c, "*"), .RawQuery = request.URL.RawQuery};
   backend::CallResourceRequest call{

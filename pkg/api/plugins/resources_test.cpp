@@ -9,6 +9,7 @@
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
 namespace {
@@ -72,6 +73,19 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
               Answered(200));
   EXPECT_EQ(called.PluginContext.User->Login, root.Login);
   EXPECT_FALSE(called.Headers.contains("Authorization"));
+}
+
+TEST_F(PluginResourcesTest, APasswordForAProxyInFrontIsNotPassedOn) {
+  console.Services().Cfg->BasicAuthEnabled = false;
+  admin = admin.WithBasicAuth("ann", "sesame");
+  EXPECT_THAT(admin.Get("/api/datasources/uid/a/resources/x"), Answered(200));
+  EXPECT_FALSE(called.Headers.contains("Authorization"));
+  MUST(console.Services().AuthInfo->SetAuthInfo({}, {.AuthModule = "oauth_generic_oauth",
+                                                     .AuthId = "x",
+                                                     .UserId = console.Admin().ID,
+                                                     .OAuthToken = oauth2::Token{.AccessToken = "t"}}));
+  EXPECT_THAT(admin.Get("/api/datasources/uid/a/resources/x"), Answered(200));
+  EXPECT_EQ(called.Headers.at("Authorization"), Values{"Bearer t"});
 }
 
 TEST_F(PluginResourcesTest, UnreadableNamesOfCookiesKeepNone) {

@@ -27,6 +27,8 @@ void WireAlertingRoutes(Graph& graph) {
                                         .AccessControl = *graph.AccessControl,
                                         .Quotas = *graph.Quotas,
                                         .DB = *graph.SQLStore,
+                                        .Dashboards = *graph.Dashboards,
+                                        .Guardians = *graph.Guardians,
                                         .Rules = *alerting.Store,
                                         .Provenances = *alerting.Store,
                                         .Schedule = *alerting.Schedule,

@@ -38,7 +38,7 @@ std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
       graph, {*graph.Cfg, *graph.RemoteCache, *graph.LoginService, *graph.SQLStore, *graph.LDAPConfig});
   return {
       Make<RenderKeyMethod>(graph, {*graph.Clock, *graph.Tracer, *graph.Rendering->Service, *graph.Users}),
-      Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users}),
+      Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users, *graph.AuthInfo}),
       Make<APIKeyMethod>(graph, {*graph.Clock, *graph.Tracer, *graph.APIKeys, *graph.Users}),
       Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),
       Make<AuthProxyMethod>(graph, {*graph.Cfg, *graph.Tracer, *authProxy}),
@@ -97,9 +97,12 @@ Result<> WireSignIn(Graph& graph) {
                                                                   .ServerLock = *graph.ServerLock,
                                                                   .Lifetime = *graph.Lifetime});
   graph.JWT = graph.Keep(TRY(jwt::ProvideService(*graph.Cfg, *graph.RemoteCache, *graph.Clock)));
-  graph.ContextHandler = graph.Keep(contexthandler::ContextHandler(
-      {.Clock = *graph.Clock, .Tracer = *graph.Tracer, .Features = *graph.Toggles, .Users = *graph.Users},
-      IdentityMethods(graph)));
+  graph.ContextHandler = graph.Keep(contexthandler::ContextHandler({.Cfg = *graph.Cfg,
+                                                                    .Clock = *graph.Clock,
+                                                                    .Tracer = *graph.Tracer,
+                                                                    .Features = *graph.Toggles,
+                                                                    .Users = *graph.Users},
+                                                                   IdentityMethods(graph)));
   return {};
 }
 

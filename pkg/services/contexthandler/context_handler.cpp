@@ -2,12 +2,14 @@
 
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/ctxkey/ctxkey.h"
 #include "pkg/services/contexthandler/identity_method.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::contexthandler {
 namespace {
@@ -52,6 +54,17 @@ void NameCaller(tracing::Span& span, const user::SignedInUser& caller) {
   }
 }
 
+/// Data sources get the other fields. They must not learn the password that a proxy in front has asked for, and one of
+/// them may be this very server, which takes the proxy's word for who somebody is.
+void RemoveProxyCredentials(const setting::Cfg& cfg, http::Header& header) {
+  if (cfg.AuthProxyEnabled) {
+    header.Del(cfg.AuthProxyHeaderName);
+  }
+  if (text::AsciiStartsWithFold(header.Get("Authorization"), "Basic ")) {
+    header.Del("Authorization");
+  }
+}
+
 }  // namespace
 
 ContextHandler::ContextHandler(const Services& services, std::vector<IdentityMethod*> methods)
@@ -74,6 +87,7 @@ void ContextHandler::Serve(http::ResponseWriter& writer, http::Request& request,
 
   models::ReqContext& c = AttachReqContext(context);
   Identify(c);
+  RemoveProxyCredentials(services.Cfg, request.Header);
   c.Logger = c.Logger.New("userId", c.UserID, "orgId", c.OrgID, "uname", c.Login);
   NameCaller(*span, c);
   UpdateLastSeen(c);

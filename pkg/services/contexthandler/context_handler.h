@@ -8,6 +8,7 @@
 // clang-format off
 namespace lumeris {
 namespace featuremgmt { class FeatureToggles; }
+namespace setting { struct Cfg; }
 namespace tasks { class Clock; }
 namespace tracing { class Tracer; }
 namespace user { class Service; }
@@ -23,6 +24,7 @@ class IdentityMethod;
 class ContextHandler {
  public:
   struct Services {
+    const setting::Cfg& Cfg;
     const tasks::Clock& Clock;
     tracing::Tracer& Tracer;
     const featuremgmt::FeatureToggles& Features;

@@ -279,7 +279,8 @@ TEST_P(ContextHandlerTest, ARenderKeyDecidesAloneAndIsNoVisit) {
   tracing::testkit::RecordingTracer tracer;
   RenderKeyMethod renderKey({console.Clock, tracer, renderer, *graph.Users});
   SessionMethod session({*graph.Cfg, tracer, *graph.AuthTokens, *graph.Users});
-  const ContextHandler handler({console.Clock, tracer, *graph.Toggles, *graph.Users}, {&renderKey, &session});
+  const ContextHandler handler({*graph.Cfg, console.Clock, tracer, *graph.Toggles, *graph.Users},
+                               {&renderKey, &session});
   const std::string adminSession = MUST(graph.AuthTokens->CreateToken(ctx, {.ID = 1}, {}, "")).UnhashedToken;
   const Time neverSeen = LastSeen();
 

@@ -5,6 +5,7 @@
 #include "pkg/login/external_role.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/auth_headers.h"
+#include "pkg/services/login/authinfo.h"
 #include "pkg/services/login/login.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -138,6 +139,15 @@ Result<> JWTMethod::Upsert(const models::ReqContext& c, const models::ExternalUs
       .Status();
 }
 
+Result<> JWTMethod::TakeOver(const Context& ctx, int64_t userID, const std::string& email) const {
+  const user::User account = TRY(services.Users.GetByID(ctx, {.Id = userID}));
+  if (!account.IsSelfNamed) {
+    return {};
+  }
+  return services.AuthInfo.LookupAndUpdate(ctx, {.UserLookupParams = {.Email = email, .Login = account.Login}})
+      .Status();
+}
+
 void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const {
   // The caches of signed-in users know them only by id.
   Result<user::SignedInUser> caller = services.Users.GetSignedInUser(
@@ -153,6 +163,13 @@ void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& 
   } else if (caller->IsDisabled) {
     c.Logger.Warn("User is disabled", "user", caller->Login);
     Refuse(c);
+  } else if (const Result<> taken = services.Cfg.JWTAuthAutoSignUp || caller->IsServiceAccount
+                                        ? Result<>()
+                                        : TakeOver(c.Ctx(), caller->UserID, user.Email);
+             !taken) {
+    if (!c.AnswerIfClientLeft(taken.Err())) {
+      Refuse(c, taken.Err());
+    }
   } else {
     c.Req().Context = WithAuthHTTPHeader(c.Ctx(), services.Cfg.JWTAuthHeaderName);
     c.User() = std::move(*caller);

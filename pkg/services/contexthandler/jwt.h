@@ -9,7 +9,7 @@
 
 // clang-format off
 namespace lumeris {
-namespace loginservice { class Service; }
+namespace loginservice { class AuthInfoService; class Service; }
 namespace models { struct ExternalUserInfo; }
 namespace setting { struct Cfg; }
 namespace user { class Service; }
@@ -26,6 +26,7 @@ class JWTMethod final : public IdentityMethod {
     const models::JWTService& JWT;
     loginservice::Service& Login;
     user::Service& Users;
+    loginservice::AuthInfoService& AuthInfo;
   };
 
   explicit JWTMethod(const Services& services);
@@ -41,6 +42,9 @@ class JWTMethod final : public IdentityMethod {
   Result<json::Value> SearchClaimsForRole(const models::JWTClaims& claims) const;
 
   Result<> Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const;
+  /// Ends the password and sessions of an account whose names somebody has chosen himself, for that may be somebody
+  /// else. `user::ErrUserNotFound` unless it has the token's address: there he could get a new password.
+  Result<> TakeOver(const Context& ctx, int64_t userID, const std::string& email) const;
   void SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const;
 
   const Services services;

@@ -24,7 +24,9 @@ void ClearCookieHeader(http::Request& request, const std::vector<std::string>& k
                        const std::vector<std::string>& skip) {
   std::map<std::string, std::string> kept;
   for (const http::Cookie& cookie : http::ReadCookies(request.Header)) {
-    if (std::ranges::count(keep, cookie.Name) > 0 && std::ranges::count(skip, cookie.Name) == 0) {
+    // While a panel is drawn, "renderKey" signs in as the user, like the login cookie.
+    if (std::ranges::count(keep, cookie.Name) > 0 && std::ranges::count(skip, cookie.Name) == 0 &&
+        cookie.Name != "renderKey") {
       kept[cookie.Name] = cookie.Value;
     }
   }

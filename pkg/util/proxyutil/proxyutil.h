@@ -12,7 +12,8 @@ namespace lumeris::proxyutil {
 /// which becomes the only one.
 void PrepareProxyRequest(http::Request& request);
 
-/// Leaves the request the cookies named in `keep` but not in `skip`, sorted by name. Of equal names the last counts.
+/// Leaves the request the cookies named in `keep` but not in `skip`, sorted by name, and never that of the image
+/// renderer. Of equal names the last counts.
 void ClearCookieHeader(http::Request& request, const std::vector<std::string>& keep,
                        const std::vector<std::string>& skip);
 

@@ -58,6 +58,8 @@ LabelSet LabelsOf(const State& state) {
 PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& endsAt, const Time& now,
                               const url::URL* appURL) {
   LabelSet annotations(state.Annotations.begin(), state.Annotations.end());
+  // The token opens any picture, and everybody can read the tokens of others' alerts.
+  annotations.erase(std::string(models::ImageTokenAnnotation));
   const auto annotate = [&](std::string_view name, std::string value) {
     if (!value.empty()) {
       annotations.insert_or_assign(std::string(name), std::move(value));

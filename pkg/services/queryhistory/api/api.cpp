@@ -62,7 +62,13 @@ void QueryHistoryAPI::RegisterRoutes(routing::RouteRegister& routes) const {
         entries.Patch("/:uid", Wrap(this, &QueryHistoryAPI::PatchComment));
         entries.Post("/migrate", Wrap(this, &QueryHistoryAPI::Migrate));
       },
-      middleware::RequireSignedIn);
+      [](models::ReqContext& c) {
+        middleware::RequireSignedIn(c);
+        // Strangers have the id of API keys, and would read what these have asked.
+        if (!c.Resp().Written() && c.UserID == 0 && !c.IsApiKeyUser()) {
+          c.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
+        }
+      });
 }
 
 response::Response QueryHistoryAPI::Create(models::ReqContext& c) const {

@@ -60,7 +60,8 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, const user::CreateUs
     command.Email = LowerIdentity(command.Email);
     command.Login = LowerIdentity(command.Login);
   }
-  if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login))) {
+  if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login)) ||
+      (command.IsSelfNamed && TRY(session.Get<user::User>(sameAccount, command.Email, command.Email)))) {
     return user::ErrUserAlreadyExists;
   }
   // A new organisation is named after the address as it was typed.

@@ -10,8 +10,10 @@
 #include "pkg/middleware/guards.h"
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/guardian/guardian.h"
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/ruler/validation.h"
@@ -344,6 +346,7 @@ Result<store::GroupDelta> RulerAPI::UpdateAlertRulesInGroup(const ReqContext& c,
       TRY(AuthorizeRuleChanges(change, CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor)));
     }
     TRY(AuthorizeLeftFolders(ctx, c, change));
+    TRY(AuthorizePanels(ctx, c, change));
     TRY(VerifyProvisionedRulesNotAffected(ctx, change));
     change = store::UpdateCalculatedRuleFields(std::move(change));
     TRY(Save(ctx, c, change, changes));
@@ -366,6 +369,31 @@ Result<> RulerAPI::AuthorizeLeftFolders(const Context& ctx, const ReqContext& c,
     const Folder folder = TRY_OR(services.Rules.GetNamespaceByUID(ctx, uid, c.OrgID, c.User()), refusal(error));
     TRY_OR(services.Rules.GetNamespaceByTitle(ctx, folder.Title, c.OrgID, c.User(), /*withCanSave=*/true),
            refusal(error));
+  }
+  return {};
+}
+
+Result<> RulerAPI::AuthorizePanels(const Context& ctx, const ReqContext& c, const store::GroupDelta& change) const {
+  const auto authorize = [&](const AlertRule& rule) -> Result<> {
+    const std::string uid = rule.GetDashboardUID();
+    if (uid.empty() || c.HasUserRole(roletype::RoleAdmin)) {
+      return {};
+    }
+    const auto dashboard = services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true});
+    if (dashboard.Is(dashboards::ErrDashboardNotFound)) {
+      return {};  // Tools may make the rule first.
+    }
+    const bool maySee = TRY(services.Guardians.New(ctx, TRY(dashboard).Id, c.OrgID, c.User())->CanView());
+    return maySee ? Result<>()
+                  : errors::Format("%w to link alert rule '%s' to dashboard %s", ErrUserNotAuthorized, rule.Title, uid);
+  };
+  for (const AlertRule& rule : change.New) {
+    TRY(authorize(rule));
+  }
+  for (const store::RuleDelta& update : change.Update) {
+    const bool isLinkedAnew = update.New.GetDashboardUID() != update.Existing->GetDashboardUID() ||
+                              update.New.GetPanelID() != update.Existing->GetPanelID();
+    TRY(isLinkedAnew ? authorize(update.New) : Result<>());
   }
   return {};
 }

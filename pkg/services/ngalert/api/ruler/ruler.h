@@ -9,7 +9,9 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
+namespace dashboards { class DashboardService; }
 namespace db { class DB; }
+namespace guardian { class Guardians; }
 namespace quota { class Service; }
 namespace routing { class RouteRegister; }
 namespace setting { struct UnifiedAlertingSettings; }
@@ -35,6 +37,8 @@ class RulerAPI {
     accesscontrol::AccessControl& AccessControl;
     quota::Service& Quotas;
     db::DB& DB;
+    dashboards::DashboardService& Dashboards;
+    guardian::Guardians& Guardians;
     store::RuleStore& Rules;
     store::ProvisioningStore& Provenances;
     schedule::ScheduleService& Schedule;
@@ -75,6 +79,9 @@ class RulerAPI {
   /// Moving rules out of a folder takes the same rights there as changing its groups.
   Result<> AuthorizeLeftFolders(const Context& ctx, const lumeris::models::ReqContext& c,
                                 const store::GroupDelta& change) const;
+  /// Notifications show a rule's panel as an administrator sees it, to whom its author likes. So he must see it, too.
+  Result<> AuthorizePanels(const Context& ctx, const lumeris::models::ReqContext& c,
+                           const store::GroupDelta& change) const;
   Result<> Save(const Context& ctx, const lumeris::models::ReqContext& c, const store::GroupDelta& change,
                 const log::Logger& logger) const;
   Result<> VerifyProvisionedRulesNotAffected(const Context& ctx, const store::GroupDelta& change) const;

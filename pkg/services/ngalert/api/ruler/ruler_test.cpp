@@ -328,6 +328,29 @@ TEST_P(RulerTest, LeavesTheRulesOfClosedFoldersThere) {
   EXPECT_THAT(admin.Post(Folder, Group("h", {Rule("a", uid)})), Says(202, Updated));
 }
 
+TEST_P(RulerTest, LinksNoPanelThatItsAuthorMayNotSee) {
+  Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/folders", R"({"title":"Closed","uid":"closed"})"), Answered(200));
+  EXPECT_THAT(admin.Post("/api/folders/closed/permissions", R"({"items":[]})"), Answered(200));
+  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"folderUid":"closed","dashboard":{"uid":"secret","title":"S"}})"),
+              Answered(200));
+  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"open","title":"O"}})"), Answered(200));
+  const auto linked = [](std::string_view dashboard, std::string_view uid = "") {
+    return text::Concat(R"({"annotations":{"__dashboardUid__":")", dashboard, R"(","__panelId__":"1"},)",
+                        Rule("a", uid).substr(1));
+  };
+  EXPECT_THAT(Post("g", {linked("secret")}),
+              Says(401, "user is not authorized to link alert rule 'a' to dashboard secret"));
+  EXPECT_THAT(Post("g", {linked("open")}), Says(202, Updated));
+  const std::string uid = UIDOf("g", 0);
+  EXPECT_THAT(Post("g", {linked("secret", uid)}), Answered(401));
+  EXPECT_THAT(Post("g", {linked("yet to come", uid)}), Says(202, Updated));
+
+  // He may still change a rule that an administrator has linked.
+  EXPECT_THAT(admin.Post(Folder, Group("g", {linked("secret", uid)})), Says(202, Updated));
+  EXPECT_THAT(Post("g", {linked("secret", uid), Rule("b")}), Says(202, Updated));
+}
+
 TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {
   Console console;
   wiring::Graph& graph = console.Services();

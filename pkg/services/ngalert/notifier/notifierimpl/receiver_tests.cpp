@@ -6,6 +6,7 @@
 #include "alertmanager/notify/context_values.h"
 #include "base/net/errors.h"
 #include "pkg/services/ngalert/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/models/alert_rule.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
 
@@ -37,6 +38,7 @@ Alert NewTestAlert(const definitions::TestReceiversConfigBodyParams& params, con
       alert.Labels[name] = value;
     }
   }
+  alert.Annotations.erase(std::string(models::ImageTokenAnnotation));  // It would open anybody's picture.
   alert.StartsAt = now;
   alert.UpdatedAt = now;
   return alert;
