@@ -143,7 +143,7 @@ TEST_P(PagesTest, KnowWhatTheLinksOfMessagesAreFor) {
   } cases[] = {
       {admin, "/alerting/zephrin/full/view?orgId=1", "See the rule", "api/v1/provisioning/alert-rules/full"},
       {viewer, "/alerting/zephrin/full/view?orgId=1", "See the rule", "api/ruler/zephrin/api/v1/rules"},
-      {viewer, "/alerting/list?view=state", "See the alerts", "api/prometheus/zephrin/api/v1/alerts"},
+      {viewer, "/alerting/list?view=state", "See the alerts", "api/alertmanager/zephrin/api/v2/alerts"},
       {viewer, "/alerting", "See the alerts", "api/alerts"},
       {viewer, "/d/a%20b/disks?viewPanel=2", "See the dashboard", "api/dashboards/uid/a%20b"},
       {stranger, "/dashboard/snapshot/tapes", "See the snapshot", "api/snapshots/tapes"},

@@ -122,7 +122,7 @@ TEST(ShippedTemplates, AlertMailsWorkWithACompanysOwnLayout) {
     const Message mail =
         MUST(MUST(MailTemplates::Load(cfg))
                  .BuildEmailMessage(cfg, {.Template = "ng_alert_notification", .Data = {{"Alerts", tmpl::Map()}}}));
-    EXPECT_THAT(mail.Body.at("text/html"), HasSubstr(own));
+    EXPECT_THAT(mail.Body.at("text/html"), testing::AllOf(HasSubstr(own), Not(HasSubstr("prefers-color-scheme"))));
   }
 }
 

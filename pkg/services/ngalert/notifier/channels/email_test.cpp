@@ -113,6 +113,7 @@ TEST_F(EmailTest, BeginsWithWhatIsWrong) {
     alertmanager::types::LabelSet labels;
     alertmanager::types::LabelSet annotations;
     const char* expected;
+    bool isResolved = false;
   } cases[] = {
       {{{"alertname", "Queue"}},
        {{"summary", "9 jobs wait"}, {"__value_string__", "[ A=9 ]"}, {"description", "Since\nnoon"}, {"team", "ops"}},
@@ -135,19 +136,68 @@ TEST_F(EmailTest, BeginsWithWhatIsWrong) {
       {{{"alertname", "Queue"}},
        {{"summary", "9 jobs wait"}, {"zephrin_state_reason", "Error"}, {"__value_string__", "[ A=9 ]"}},
        "9 jobs wait\nzephrin_state_reason: Error\nSince "},
+      // Its host is silent, or the query only finds what is wrong.
+      {{{"alertname", "Queue"}},
+       {{"summary", "9 jobs wait"}, {"zephrin_state_reason", "MissingSeries"}},
+       "9 jobs wait\nOver, or without data, since ",
+       true},
+      // Its rule was changed before a restart, and not evaluated since.
+      {{{"alertname", "Queue"}},
+       {{"summary", "9 jobs wait"}, {"zephrin_state_reason", "MissingSeries"}},
+       "9 jobs wait\nSince "},
   };
   const setting::Cfg cfg =
       lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
   const notifications::MailTemplates templates = MUST(notifications::MailTemplates::Load(cfg));
   const auto unseen = regex::Regex::MustCompile("<title>[^<]*|<[^>]*>");
-  for (const auto& [labels, annotations, expected] : cases) {
+  for (const auto& [labels, annotations, expected, isResolved] : cases) {
     Alerts.clear();
-    AddAlert(labels, annotations);
+    AddAlert(labels, annotations, isResolved ? -1s : 1h);
     ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org"})"));
     const notifications::Message mail = MUST(templates.BuildEmailMessage(cfg, Mails.back()));
     for (const auto& [type, body] : mail.Body) {
       const std::string seen = unseen.ReplaceAllLiteral(body, "");
-      EXPECT_THAT(text::TrimSpace(seen), StartsWith(text::Concat("Firing: 1\n\n", expected))) << type;
+      EXPECT_THAT(text::TrimSpace(seen),
+                  StartsWith(text::Concat(isResolved ? "Resolved" : "Firing", ": 1\n\n", expected)))
+          << type;
+    }
+  }
+}
+
+TEST_F(EmailTest, SilencesAllOnlyIfTheyHaveOneCause) {
+  const setting::Cfg cfg =
+      lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
+  const notifications::MailTemplates templates = MUST(notifications::MailTemplates::Load(cfg));
+  const std::string failed = "DatasourceError";
+  const std::string name = "Over 90% <b>";
+  const struct {
+    std::vector<alertmanager::types::LabelSet> labels;
+    const char* matchers;  ///< Null if there is no such link.
+  } cases[] = {
+      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F"}},
+        {{"alertname", name}, {"host", "b"}, {"zephrin_folder", "F"}}},
+       "&matcher=alertname%3DOver+90%25+%3Cb%3E&matcher=zephrin_folder%3DF"},
+      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F"}}}, nullptr},
+      {{{{"alertname", name}, {"zephrin_folder", "F"}}, {{"alertname", name}, {"zephrin_folder", "G"}}}, nullptr},
+      {{{{"alertname", name}, {"severity", "page"}}, {{"alertname", "Full"}, {"severity", "page"}}}, nullptr},
+      {{{{"alertname", failed}, {"datasource_uid", "p"}, {"rulename", "Hot"}},
+        {{"alertname", failed}, {"datasource_uid", "p"}, {"rulename", "Full"}}},
+       "&matcher=alertname%3DDatasourceError&matcher=datasource_uid%3Dp"},
+      {{{{"alertname", failed}, {"datasource_uid", "p"}}, {{"alertname", failed}, {"datasource_uid", "q"}}}, nullptr},
+  };
+  for (const auto& [labels, matchers] : cases) {
+    Alerts.clear();
+    for (const alertmanager::types::LabelSet& alert : labels) {
+      AddAlert(alert);
+    }
+    ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org"})"));
+    for (const auto& [type, body] : MUST(templates.BuildEmailMessage(cfg, Mails.back())).Body) {
+      EXPECT_EQ(body.contains("Silence all"), matchers != nullptr) << type << body;
+      if (matchers != nullptr) {
+        const std::string link = text::Concat(cfg.AppURL, "alerting/silence/new?alertmanager=zephrin", matchers,
+                                              type == "text/html" ? "\"" : "\n");
+        EXPECT_THAT(text::ReplaceAll(body, "&amp;", "&"), HasSubstr(link)) << type;
+      }
     }
   }
 }

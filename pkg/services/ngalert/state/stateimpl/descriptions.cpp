@@ -1,5 +1,8 @@
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
 
+#include <limits>
+
+#include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 
@@ -13,6 +16,12 @@ std::string ToValidText(std::string text) {
     text = text::ToValidUtf8(text);
   }
   return text;
+}
+
+/// Without its number, such a text may say that all is well.
+bool HasConditions(std::string_view text) {
+  static const auto condition = regex::Regex::MustCompile(R"(\{\{-?\s*if\b)");
+  return condition.Matches(text);
 }
 
 std::string ToValidName(std::string_view name) {
@@ -75,12 +84,15 @@ Description Descriptions::Describe(const eval::Result& result) {
   return description;
 }
 
-models::LabelMap Descriptions::AnnotationsFor(const data::Labels& labels) {
-  eval::Result unknown;
+TemplateData Descriptions::WithUnknownNumbers(TemplateData data) const {
   for (const models::AlertQuery& query : rule.Rule->Data) {
-    unknown.Values.emplace(query.RefID, eval::NumberValueCapture{query.RefID, labels, std::nullopt});
+    data.Values.emplace(query.RefID, TemplateCaptureValue{data.Labels, std::numeric_limits<double>::quiet_NaN()});
   }
-  models::LabelMap expanded = Expand(annotations, NewTemplateData(labels, unknown));
+  return data;
+}
+
+models::LabelMap Descriptions::AnnotationsFor(const data::Labels& labels) {
+  models::LabelMap expanded = Expand(annotations, WithUnknownNumbers({.Labels = labels}));
   for (auto& [name, text] : expanded) {
     text = text::ReplaceAll(text, "NaN", "?");
   }
@@ -96,6 +108,11 @@ models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const Templat
       environment.Failures.Inc();
       logger.Error("error in expanding template", "name", entry.Name, "value", entry.Text, "err", value.Err());
       value = std::string(entry.Text);
+      if (&entries == &annotations && !HasConditions(entry.Text)) {
+        if (const Result<std::string> readable = Expand(entry, WithUnknownNumbers(data)); readable.Ok()) {
+          value = text::ReplaceAll(text::ReplaceAll(*readable, "NaN", "?"), "<no value>", "?");
+        }
+      }
     } else if (&entries == &labels && value->contains('\n')) {
       // Template actions on lines of their own leave line breaks, and matchers compare the whole text.
       value = std::string(text::TrimSpace(*value));

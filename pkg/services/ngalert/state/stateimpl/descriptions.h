@@ -22,8 +22,8 @@ struct Description {
   models::LabelMap Annotations;
 };
 
-/// Expands a rule's templates for the results of one evaluation. A text that can't be expanded stays as it was written,
-/// and so do all once the context has ended.
+/// Expands a rule's templates for the results of one evaluation. In annotations, "?" stands for numbers that are
+/// missing. A text that can't be expanded stays as it was written, and so do all once the context has ended.
 class Descriptions {
  public:
   /// All that it is given must outlive it.
@@ -45,6 +45,8 @@ class Descriptions {
   };
 
   std::vector<Entry> Parse(const models::LabelMap& texts) const;
+  /// Those of the queries for which the data have none are NaN.
+  TemplateData WithUnknownNumbers(TemplateData data) const;
   models::LabelMap Expand(std::vector<Entry>& entries, const TemplateData& data);
   Result<std::string> Expand(Entry& entry, const TemplateData& data);
 

@@ -47,6 +47,29 @@ TEST(DescriptionsTest, LabelsLoseTheLineBreaksAroundTheirText) {
   EXPECT_EQ(described.Annotations.at("severity"), "\r\n  critical\r\n");
 }
 
+TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
+  const std::string condition = "{{ if gt $values.A.Value 90.0 }}full{{ else }}fine{{ end }}";
+  const std::string unknown = "{{ humanize $values.Z.Value }}";
+  models::AlertRule rule;
+  rule.Data = {{.RefID = "A"}};
+  rule.Labels = {{"level", "{{ humanize $values.A.Value }}"}};
+  rule.Annotations = {{"condition", condition},
+                      {"summary", "{{ $labels.host }}: {{ humanize $values.A.Value }} % used"},
+                      {"unknown", unknown},
+                      {"with", "used{{ with $values.A }}: {{ humanize .Value }}{{ end }}"}};
+  const PreparedRule prepared(std::make_shared<const models::AlertRule>(rule), {});
+  prom::Registry metrics;
+  const TemplateEnvironment environment({}, metrics);
+  const log::Logger logger = log::New("ngalert");
+  const Context ctx;
+  const Description described = Descriptions(ctx, prepared, environment, logger).Describe({});
+  EXPECT_EQ(
+      described.Annotations,
+      models::LabelMap({{"condition", condition}, {"summary", "?: ? % used"}, {"unknown", unknown}, {"with", "used"}}));
+  EXPECT_EQ(described.Labels.Get("level"), rule.Labels.at("level"));
+  EXPECT_EQ(environment.Failures.Value(), 4);  // The log tells why there is no number.
+}
+
 TEST(DescriptionsTest, AllTextsAreUtf8AndHaveNames) {
   models::AlertRule rule;
   rule.Labels = {{"", "{{ $labels.id }}"}, {"city", "{{ slice `Köln` 0 2 }}"}};
