@@ -1,6 +1,7 @@
 #include "pkg/api/admin/encryption.h"
 
 #include "base/http/testkit/raw_client.h"
+#include "base/os/executable.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
@@ -193,7 +194,7 @@ TEST(AdminSecretsPlugin, TakesTheSecretsAndGivesThemBack) {
   const testkit::LogCapture log;
   const testkit::TempFolder folder;
   folder.Write("vault/plugin.json", R"({"id": "vault", "type": "secretsmanager", "backend": true})");
-  plugins::testkit::WriteExecutable(folder, "vault/secrets_plugin_start_linux_amd64",
+  plugins::testkit::WriteExecutable(folder, text::Concat("vault/secrets_plugin_start_linux_", os::Architecture),
                                     plugins::testkit::PeerScript("Diagnostics SecretsManager"));
   const std::string settings =
       "[paths]\nplugins = " + folder.Path() + "\n[plugins]\nallow_loading_unsigned_plugins = vault\n";

@@ -1,8 +1,10 @@
 #include <csignal>
 #include <filesystem>
 
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "pkg/plugins/client.h"
 #include "pkg/plugins/repo/testkit/repository.h"
 #include "pkg/plugins/testkit/process.h"
@@ -46,7 +48,8 @@ class InstallationTest : public ::testing::Test {
                   text::Format(R"({"id":%q,"type":"datasource","backend":true,"executable":"run","info":{"version":%q},
                                    "dependencies":{"plugins":%s}})",
                                id, version, dependencies));
-    sources.Write("run_linux_amd64", "#!/bin/sh\n" + plugins::testkit::PeerScript("Diagnostics Resource") + "\n");
+    sources.Write(text::Concat("run_linux_", os::Architecture),
+                  "#!/bin/sh\n" + plugins::testkit::PeerScript("Diagnostics Resource") + "\n");
     plugins::testkit::Sign(signer, sources.Path(), plugins::testkit::ManifestOf(sources.Path(), id, version));
     if (!changed.empty()) {
       sources.Write(changed, "x");

@@ -1,5 +1,6 @@
 #include "pkg/api/plugins/plugins.h"
 
+#include "base/os/executable.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/api/dtos/plugins.h"
@@ -237,9 +238,9 @@ Response PluginsAPI::CollectPluginMetrics(ReqContext& c) const {
 
 Response PluginsAPI::InstallPlugin(ReqContext& c) const {
   const auto command = TRY(request::Bound<dtos::InstallPluginCommand>(c));
-  const Result<> installed =
-      services.Installer.Add(c.Ctx(), request::Param(c, PluginID), command.Version,
-                             {.ZephrinVersion = services.Cfg.BuildVersion, .OS = "linux", .Arch = "amd64"});
+  const Result<> installed = services.Installer.Add(
+      c.Ctx(), request::Param(c, PluginID), command.Version,
+      {.ZephrinVersion = services.Cfg.BuildVersion, .OS = "linux", .Arch = std::string(os::Architecture)});
   if (installed) {
     return response::JSON(http::StatusOK, "");
   }

@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/regex/regex.h"
 #include "base/testkit/expect.h"
@@ -213,7 +214,7 @@ INSTANTIATE_TEST_SUITE_P(, PluginProcessTest, testing::Values("sqlite3"), sql::t
 TEST_P(PluginProcessTest, ASignalLeavesNoneBehind) {
   home.Write("plugins/a/plugin.json", R"({"id": "a", "type": "app", "backend": true, "executable": "run"})");
   const std::string script = "#!/bin/sh\necho \"I am $$.\" >&2\nexec sleep 1000\n";
-  MUST(os::ChangePermissions(home.Write("plugins/a/run_linux_amd64", script), 0755));
+  MUST(os::ChangePermissions(home.Write(text::Concat("plugins/a/run_linux_", os::Architecture), script), 0755));
   testkit::Process command(
       CommandFor({"secrets-migration", "re-encrypt-data-keys"}, "cfg:plugins.allow_loading_unsigned_plugins=a"));
   const std::string output = command.AwaitOutput("I am ");

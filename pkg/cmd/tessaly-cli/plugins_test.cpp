@@ -1,6 +1,7 @@
 // The commands below "cli plugins", as they are typed, against a repository.
 
 #include "base/net/testkit/certificates.h"
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
@@ -71,8 +72,8 @@ TEST_F(PluginCommandsTest, InstallUpdateAndRemove) {
   EXPECT_EQ(Output({"list-remote"}), "id: clock version: 1.11\nid: axes version: 2.0\n");
   repository.Describe("axes", R"([{"version": "3.0", "arch": {"darwin-amd64": {}}}, {"version": "2.0"}])");
   EXPECT_EQ(Output({"list-versions", "axes"}), "3.0\n2.0\n");
-  EXPECT_THAT(repository.Requests(),
-              Contains(testing::MatchesRegex("GET /api/repo [0-9.]+ linux amd64 zephrin [0-9.]+")));
+  EXPECT_THAT(repository.Requests(), Contains(testing::MatchesRegex(text::Concat(
+                                         "GET /api/repo [0-9.]+ linux ", os::Architecture, " zephrin [0-9.]+"))));
 
   EXPECT_EQ(Output({"remove", "clock"}), "Removing plugin: clock\n");
   const testkit::Outcome again = Run({"uninstall", "clock"});

@@ -1,5 +1,6 @@
 // Builds and signs the example of docs/plugins.md as the page says, and has the server run it.
 
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
@@ -37,7 +38,7 @@ class PluginsPageTest : public testing::Test, public testkit::Installation {
 
 TEST_F(PluginsPageTest, TheExampleRunsAfterEachStart) {
   const std::string page = MUST(os::ReadFile("docs/plugins.md"));
-  const std::string program = "data/plugins/acme-rain/rain_linux_amd64";
+  const std::string program = text::Concat("data/plugins/acme-rain/rain_linux_", os::Architecture);
   home.Write("data/plugins/acme-rain/plugin.json", BlocksOf(page, "json").at(0));
   home.Write(program, BlocksOf(page, "python").at(0));
   MUST(os::ChangePermissions(home / program, 0755));

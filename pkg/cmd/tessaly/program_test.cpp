@@ -8,9 +8,11 @@
 #include "base/net/dial.h"
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/regex/regex.h"
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 #include "pkg/server/testkit/installation.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 
@@ -215,7 +217,7 @@ TEST_F(Program, RunsOnDatabaseServers) {
 TEST_F(Program, ASignalDuringTheStartLeavesNoPluginBehind) {
   home.Write("data/plugins/a/plugin.json", R"({"id": "a", "type": "app", "backend": true, "executable": "run"})");
   const std::string script = "#!/bin/sh\necho \"I am $$.\" >&2\nexec sleep 1000\n";
-  MUST(os::ChangePermissions(home.Write("data/plugins/a/run_linux_amd64", script), 0755));
+  MUST(os::ChangePermissions(home.Write(text::Concat("data/plugins/a/run_linux_", os::Architecture), script), 0755));
   testkit::Process server(Server({"cfg:plugins.allow_loading_unsigned_plugins=a"}));
   const std::string output = server.AwaitOutput("I am ");
   const auto plugin = regex::Regex::MustCompile(R"(I am (\d+)\.)").Find(output);

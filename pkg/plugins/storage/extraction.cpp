@@ -7,6 +7,7 @@
 #include <climits>
 
 #include "base/os/directory.h"
+#include "base/os/executable.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "base/zip/zip.h"
@@ -107,7 +108,8 @@ class Extraction {
   }
 
   static unsigned PermissionsOf(const zip::Member& member) {
-    if (member.Name.ends_with("_linux_amd64") || member.Name.ends_with("_darwin_amd64")) {
+    if (member.Name.ends_with("_linux_amd64") || member.Name.ends_with("_darwin_amd64") ||
+        member.Name.ends_with(text::Concat("_linux_", os::Architecture))) {
       return ForPrograms;
     }
     return member.Permissions == 0 ? ForFilesWithoutMode : member.Permissions & 0777;

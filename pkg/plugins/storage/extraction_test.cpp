@@ -2,9 +2,11 @@
 
 #include <filesystem>
 
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
 #include "base/zip/testkit/write.h"
 #include "base/zip/zip.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -49,8 +51,8 @@ TEST_F(ExtractionTest, ReplacesTheFolderOfTheId) {
       MUST(Add({{"top-1.0_x/", "", 040700},
                 {"top-1.0_x/plugin.json", R"({"id": "own-id", "info": {"version": "1.2"},
                     "dependencies": {"plugins": [{"id": "a", "version": "3"}, {"id": "b"}]}})"},
-                {"top-1.0_x/deep/run_linux_amd64", "run", 0100600},
-                {"top-1.0_x/run_linux_arm64", "run", 0104740},
+                {text::Concat("top-1.0_x/deep/run_linux_", os::Architecture), "run", 0100600},
+                {"top-1.0_x/run_linux_s390x", "run", 0104740},
                 {"top-1.0_x/windows", "w", 0},
                 {"top-1.0_x/deep/link", " ../windows\n", Link},
                 {"licence", "free"}}));
@@ -61,10 +63,12 @@ TEST_F(ExtractionTest, ReplacesTheFolderOfTheId) {
   EXPECT_EQ(extracted.Dependencies.at(1).ID, "b");
 
   EXPECT_THAT(Plugins(), ElementsAre("acme", "licence", "other"));
-  EXPECT_THAT(MUST(os::ReadNames(extracted.Path)), ElementsAre("deep", "plugin.json", "run_linux_arm64", "windows"));
-  const auto permissions = [&](const char* name) { return MUST(os::Stat(extracted.Path + "/" + name)).Permissions; };
-  EXPECT_EQ(permissions("deep/run_linux_amd64"), 0755U);
-  EXPECT_EQ(permissions("run_linux_arm64"), 0740U);
+  EXPECT_THAT(MUST(os::ReadNames(extracted.Path)), ElementsAre("deep", "plugin.json", "run_linux_s390x", "windows"));
+  const auto permissions = [&](const std::string& name) {
+    return MUST(os::Stat(extracted.Path + "/" + name)).Permissions;
+  };
+  EXPECT_EQ(permissions(text::Concat("deep/run_linux_", os::Architecture)), 0755U);
+  EXPECT_EQ(permissions("run_linux_s390x"), 0740U);
   EXPECT_EQ(permissions("windows"), 0644U);
   EXPECT_EQ(MUST(os::ReadFile(extracted.Path + "/deep/link")), "w");
 

@@ -2,8 +2,10 @@
 
 #include "base/http/testkit/raw_client.h"
 #include "base/net/dial.h"
+#include "base/os/executable.h"
 #include "base/tasks/group.h"
 #include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "pkg/plugins/client.h"
 #include "pkg/plugins/testkit/process.h"
 #include "pkg/server/server.h"
@@ -22,11 +24,13 @@ class PluginProcesses : public testing::Test {
   PluginProcesses() {
     folder.Write("plugins/a/plugin.json",
                  R"({"id": "ext", "type": "datasource", "backend": true, "executable": "run"})");
-    WriteExecutable(folder, "plugins/a/run_linux_amd64", PeerScript("Data Diagnostics"));
+    WriteExecutable(folder, text::Concat("plugins/a/run_linux_", os::Architecture), PeerScript("Data Diagnostics"));
     folder.Write("plugins/b/plugin.json", R"({"id": "vault", "type": "secretsmanager", "backend": true})");
-    WriteExecutable(folder, "plugins/b/secrets_plugin_start_linux_amd64", PeerScript("Diagnostics SecretsManager"));
+    WriteExecutable(folder, text::Concat("plugins/b/secrets_plugin_start_linux_", os::Architecture),
+                    PeerScript("Diagnostics SecretsManager"));
     folder.Write("plugins/c/plugin.json", R"({"id": "press", "type": "renderer", "backend": true})");
-    WriteExecutable(folder, "plugins/c/plugin_start_linux_amd64", PeerScript("Diagnostics Renderer"));
+    WriteExecutable(folder, text::Concat("plugins/c/plugin_start_linux_", os::Architecture),
+                    PeerScript("Diagnostics Renderer"));
     console.emplace(testkit::Console::Options{
         .Settings =
             "[paths]\nplugins = " + folder.Path() +

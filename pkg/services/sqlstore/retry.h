@@ -12,4 +12,7 @@ namespace lumeris::sqlstore {
 /// resolve a deadlock, and at most five times. If so, it pauses first. `retry` counts the repetitions so far.
 Result<bool> PauseForRetry(const Context& ctx, const migrator::Dialect& dialect, const Error& failure, int retry);
 
+/// Whether the database stores nothing new because its disk is full. That may last for hours.
+bool IsDiskFull(const Error& failure);
+
 }  // namespace lumeris::sqlstore

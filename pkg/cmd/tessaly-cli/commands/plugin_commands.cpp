@@ -2,6 +2,7 @@
 
 #include "base/flags/command.h"
 #include "base/os/console.h"
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/os/paint.h"
 #include "base/semver/version.h"
@@ -25,7 +26,7 @@ Command::Command(const flags::Invocation& line, std::string productVersion)
       repoURL(line.String("repo")),
       pluginURL(line.String("pluginUrl")),
       debug(line.Bool("debug")),
-      system{.ZephrinVersion = productVersion, .OS = "linux", .Arch = "amd64"},
+      system{.ZephrinVersion = productVersion, .OS = "linux", .Arch = std::string(os::Architecture)},
       client({.Version = std::move(productVersion), .Insecure = line.Bool("insecure"), .Debug = debug}),
       repository(repoURL, line.Bool("insecure"), log::New("plugin.repository"), tasks::Clock::System()),
       storage(pluginsDir, log::New("loader.fs")) {}

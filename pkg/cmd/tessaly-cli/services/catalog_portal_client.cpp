@@ -3,6 +3,7 @@
 #include "base/http/transport.h"
 #include "base/json/json.h"
 #include "base/os/console.h"
+#include "base/os/executable.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
 
@@ -43,7 +44,7 @@ Result<std::unique_ptr<io::Reader>> CatalogPortalClient::SendRequest(const Conte
   http::Request request = TRY(http::NewRequest(ctx, "GET", address.String()));
   request.Header = {{"zephrin-version", options.Version},
                     {"zephrin-os", "linux"},
-                    {"zephrin-arch", "amd64"},
+                    {"zephrin-arch", std::string(os::Architecture)},
                     {"User-Agent", "zephrin " + options.Version}};
   const http::Client client{.Transport = transport, .Timeout = timeout};
   http::Response response = TRY(client.Do(std::move(request)));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
+#include "base/os/executable.h"
 #include "base/tasks/ticker.h"
 #include "base/text/strings.h"
 #include "base/time/time.h"
@@ -62,7 +63,7 @@ Report UsageStats::GetUsageReport(const Context& ctx) {
   Report report{
       .Version = text::ReplaceAll(cfg.BuildVersion, ".", "_"),
       .Os = "linux",
-      .Arch = "amd64",
+      .Arch = std::string(os::Architecture),
       .Packaging = cfg.Packaging,
       .UsageStatsId = GetUsageStatsId(ctx),
   };

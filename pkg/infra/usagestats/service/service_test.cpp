@@ -1,8 +1,10 @@
 #include "pkg/infra/usagestats/service/service.h"
 
+#include "base/os/executable.h"
 #include "base/tasks/group.h"
 #include "base/tasks/queue.h"
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/kvstore/kvstoreimpl/sql.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -93,9 +95,10 @@ TEST_P(UsageStatsTest, OnlyServerAdministratorsGetThePreview) {
   EXPECT_EQ(previewFor(web::testkit::SignedInAs(roletype::RoleAdmin)).Status, 403);
   const auto preview = previewFor([](models::ReqContext& c) { c.IsSignedIn = c.IsZephrinAdmin = true; });
   EXPECT_EQ(preview.Status, 200);
-  EXPECT_EQ(preview.Body, R"({"version":"9_2_0","metrics":{"stats.usagestats.debug.collect.error.count":0,)"
-                          R"("stats.usagestats.debug.collect.total.count":0},"os":"linux","arch":"amd64",)"
-                          R"("packaging":"deb","usageStatsId":"known"})");
+  EXPECT_EQ(preview.Body,
+            text::Concat(R"({"version":"9_2_0","metrics":{"stats.usagestats.debug.collect.error.count":0,)"
+                         R"("stats.usagestats.debug.collect.total.count":0},"os":"linux","arch":")",
+                         os::Architecture, R"(","packaging":"deb","usageStatsId":"known"})"));
 }
 
 TEST_P(UsageStatsTest, NamesOnlyBuiltInAndValidlySignedPlugins) {

@@ -1,6 +1,8 @@
 #include "pkg/plugins/backendplugin/provider/provider.h"
 
+#include "base/os/executable.h"
 #include "base/text/path.h"
+#include "base/text/strings.h"
 #include "pkg/plugins/backendplugin/coreplugin/registry.h"
 #include "pkg/plugins/backendplugin/grpcplugin/grpc_plugin.h"
 #include "pkg/plugins/backendplugin/pluginextensionv2/grpc_client.h"
@@ -15,7 +17,7 @@ std::string ExecutableName(const plugins::Plugin& plugin) {
   const std::string base = plugin.IsRenderer()         ? "plugin_start"
                            : plugin.IsSecretsManager() ? "secrets_plugin_start"
                                                        : plugin.Executable;
-  return base + "_linux_amd64";
+  return text::Concat(base, "_linux_", os::Architecture);
 }
 
 grpcplugin::PluginDescriptor Describe(const std::shared_ptr<plugins::Plugin>& plugin) {

@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/provisioning/configuration.h"
 
+#include "base/crypto/hash.h"
 #include "base/json/json.h"
 #include "pkg/services/ngalert/store/alert_configurations.h"
 #include "pkg/services/ngalert/store/provenances.h"
@@ -26,6 +27,11 @@ Result<> PersistConfig(const Context& ctx, const Stores& stores, const CfgRevisi
   definitions::PostableUserConfig readBack;
   TRY_OR(json::Unmarshal(document, readBack),
          errors::Format("change would result in an invalid configuration state: %w", error));
+  // Each start applies the files again. To write what is there already would fail on a full disk.
+  if (crypto::Md5Hex(document) == revision.ConcurrencyToken &&
+      TRY(stores.Provenances.GetProvenance(ctx, resource, revision.OrgID)) == owner) {
+    return {};
+  }
   return stores.DB.InTransaction(ctx, [&](const Context& ctx) -> Result<> {
     TRY(stores.Configurations.UpdateAlertmanagerConfiguration(ctx,
                                                               {.AlertmanagerConfiguration = document,

@@ -167,12 +167,14 @@ Result<> ContactPointService::UpdateContactPoint(const Context& ctx, int64_t org
   contactPoint.Settings = contactPoint.Settings.DeepCopy();
   std::map<std::string, std::string> kept;  // Stored secrets: encrypted anew under a wrong key, they would be lost.
   for (const std::string& key : TRY_OR(contactPoint.SecretKeys(), InvalidObjectSpec(error))) {
-    if (contactPoint.Settings.Get(key).MustString() == RedactedValue) {
+    const std::string given = contactPoint.Settings.Get(key).MustString();
+    if (given == RedactedValue) {
       contactPoint.Settings.Set(key, TRY(StoredSecret(ctx, *stored->second, key)));
-      if (const auto secret = stored->second->SecureSettings.find(key);
-          secret != stored->second->SecureSettings.end()) {
-        kept.insert(*secret);
-      }
+    }
+    const auto secret = stored->second->SecureSettings.find(key);
+    if (secret != stored->second->SecureSettings.end() &&
+        (given == RedactedValue || IsSecret(ctx, secret->second, given))) {
+      kept.insert(*secret);
     }
   }
   TRY_OR(contactPoint.Valid(services.NotificationServices), InvalidObjectSpec(error));
@@ -180,11 +182,7 @@ Result<> ContactPointService::UpdateContactPoint(const Context& ctx, int64_t org
   if (!MayChange(owner, provenance)) {
     return errors::Format("cannot changed provenance from '%s' to '%s'", owner, provenance);
   }
-  PostableZephrinReceiver changed = TRY(Encrypted(ctx, contactPoint));
-  for (const auto& [key, value] : kept) {
-    changed.SecureSettings[key] = value;
-  }
-  StitchReceiver(revision.Cfg.AlertmanagerConfig, std::move(changed));
+  StitchReceiver(revision.Cfg.AlertmanagerConfig, TRY(Encrypted(ctx, contactPoint, kept)));
   return PersistConfig(ctx, services.Stores, revision, contactPoint, provenance);
 }
 
@@ -210,10 +208,14 @@ Result<> ContactPointService::DeleteContactPoint(const Context& ctx, int64_t org
                        models::ProvenanceNone);
 }
 
-Result<PostableZephrinReceiver> ContactPointService::Encrypted(const Context& ctx,
-                                                               EmbeddedContactPoint contactPoint) const {
+Result<PostableZephrinReceiver> ContactPointService::Encrypted(const Context& ctx, EmbeddedContactPoint contactPoint,
+                                                               const std::map<std::string, std::string>& kept) const {
   std::map<std::string, std::string> secrets = TRY(contactPoint.ExtractSecrets());
   for (auto& [key, value] : secrets) {
+    if (const auto stored = kept.find(key); stored != kept.end()) {
+      value = stored->second;
+      continue;
+    }
     value = crypto::Base64Encode(TRY_OR(services.Secrets.Encrypt(ctx, value, secrets::RootScope),
                                         errors::Format("failed to encrypt secure settings: %w", error)));
   }
@@ -227,6 +229,11 @@ Result<PostableZephrinReceiver> ContactPointService::Encrypted(const Context& ct
 
 Result<std::string> ContactPointService::Decrypt(const Context& ctx, std::string_view stored) const {
   return services.Secrets.Decrypt(ctx, TRY(crypto::Base64Decode(stored)));
+}
+
+bool ContactPointService::IsSecret(const Context& ctx, std::string_view stored, std::string_view value) const {
+  const Result<std::string> known = Decrypt(ctx, stored);
+  return known && *known == value;
 }
 
 bool ContactPointService::IsEmpty(const Context& ctx, std::string_view stored) const {

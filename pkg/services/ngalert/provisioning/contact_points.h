@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,10 +51,12 @@ class ContactPointService {
   Result<> DeleteContactPoint(const Context& ctx, int64_t orgID, std::string_view uid) const;
 
  private:
-  /// With its secrets encrypted, as it is stored.
+  /// With its secrets encrypted, as it is stored. Those of `kept` stay as they were encrypted before.
   Result<definitions::PostableZephrinReceiver> Encrypted(const Context& ctx,
-                                                         definitions::EmbeddedContactPoint contactPoint) const;
+                                                         definitions::EmbeddedContactPoint contactPoint,
+                                                         const std::map<std::string, std::string>& kept = {}) const;
   Result<std::string> Decrypt(const Context& ctx, std::string_view stored) const;
+  bool IsSecret(const Context& ctx, std::string_view stored, std::string_view value) const;
   /// An unreadable secret counts as set unless too short for one: clients that don't see it would remove it on saving.
   bool IsEmpty(const Context& ctx, std::string_view stored) const;
   /// In plain text, also where a secret lies among the other settings. Empty when there is none.

@@ -49,7 +49,7 @@ class Manager : public AlertInstanceManager {
   /// a while. `ctx` must not be that of a rule that has been stopped.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
 
-  /// Tries for the last time to store what evaluations couldn't, until `ctx` ends. No evaluation comes after it.
+  /// Stores what evaluations couldn't or didn't, until `ctx` ends. No evaluation comes after it.
   virtual void SaveUnsaved(const Context& ctx) = 0;
 
   /// Each of `states` replaces its rule's state with the same `CacheID`. Saves nothing.

@@ -66,6 +66,7 @@ struct State {
   Time LastSentAt;                   ///< Zero if not sent since `State` or `Labels` changed.
   std::string LastEvaluationString;  ///< The numbers behind it, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
+  Time SavedAt;                      ///< The evaluation after which it was saved last; zero if it has changed since.
   Duration EvaluationDuration{};
 
   models::AlertRuleKey GetRuleKey() const { return {OrgID, AlertRuleUID}; }

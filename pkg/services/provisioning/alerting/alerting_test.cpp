@@ -204,11 +204,17 @@ TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
   const auto version = [this] {
     return MUST(console.Services().Alerting->AlertRules->GetAlertRule(ctx, MainOrgID, "a")).Rule.Version;
   };
+  const auto configuration = [this] {
+    return MUST(console.Services().Alerting->Store->GetLatestAlertmanagerConfiguration(ctx, MainOrgID)).ID;
+  };
   ASSERT_OK(Apply(std::string(Everything)));
   const int64_t firstVersion = version();
-  // The second time, everything is there. A new version would end the rule's alerts.
+  const int64_t firstConfiguration = configuration();
+  // The second time, everything is there. A new version would end the rule's alerts, and a full disk would refuse a new
+  // configuration.
   for (int start = 0; start < 2; ++start) {
     EXPECT_EQ(version(), firstVersion);
+    EXPECT_EQ(configuration(), firstConfiguration);
     const testkit::Answer rule = Get("alert-rules/a");
     EXPECT_THAT(rule, Answered(200, R"({"id":1,"title":"A","ruleGroup":"g","for":"5m","provenance":"file"})"));
     const std::string folderUID = rule.Json()["folderUID"].String();

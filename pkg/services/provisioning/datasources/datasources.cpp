@@ -1,6 +1,8 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
+#include <algorithm>
 #include <set>
+#include <tuple>
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/correlations/correlations.h"
@@ -221,11 +223,33 @@ class DatasourceProvisioner {
     return {};
   }
 
+  /// Whether the data source is already what the file says. Then a full disk needn't stop the start.
+  bool IsUpToDate(const Context& ctx, const UpdateDataSourceCommand& command, const DataSource& stored) const {
+    const auto fieldsOf = [](const auto& from) {
+      return std::tie(from.Name, from.Type, from.Access, from.Url, from.User, from.Database, from.BasicAuth,
+                      from.BasicAuthUser, from.WithCredentials, from.IsDefault, from.JsonData, from.ReadOnly);
+    };
+    if (fieldsOf(command) != fieldsOf(stored) || (!command.Uid.empty() && command.Uid != stored.Uid) ||
+        !stored.Password.empty() || !stored.BasicAuthPassword.empty()) {
+      return false;
+    }
+    const auto secrets = services.DataSources.DecryptedValues(ctx, stored);
+    return secrets && std::ranges::all_of(command.SecureJsonData, [&](const auto& given) {
+             const auto known = secrets->find(given.first);
+             return known != secrets->end() && known->second == given.second;
+           });
+  }
+
   Result<> Update(const Context& ctx, const UpsertDataSourceFromConfig& entry, const DataSource& stored) const {
     auto command = CommandOf<UpdateDataSourceCommand>(entry);
     command.Id = stored.Id;
     logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
-    return services.DataSources.UpdateDataSource(ctx, command).Status();
+    const Result<> updated = services.DataSources.UpdateDataSource(ctx, command).Status();
+    if (updated || !IsUpToDate(ctx, command, stored)) {
+      return updated;
+    }
+    logger.Warn("Failed to save a data source that hasn't changed", "name", command.Name, "error", updated.Err());
+    return {};
   }
 
   Result<> Insert(const Context& ctx, const UpsertDataSourceFromConfig& entry) const {

@@ -64,6 +64,19 @@ class ProvisionedDataSourcesTest : public lumeris::testkit::ConsoleTest {
 };
 ON_ALL_DATABASES(ProvisionedDataSourcesTest);
 
+/// As on a full disk, which must not stop the start.
+TEST_P(ProvisionedDataSourcesTest, MayFailToBeSavedIfTheyHaveNotChanged) {
+  const std::string file = "datasources: [{name: abc, type: graphite, url: x, secureJsonData: {a: b}}]";
+  ASSERT_OK(Apply(file));
+  MUST(graph.SQLStore->NewSession(ctx).Exec(
+      graph.SQLStore->GetDialect().DriverName() == migrator::SQLite
+          ? "CREATE TRIGGER refusal BEFORE UPDATE ON data_source BEGIN SELECT RAISE(ABORT, 'refusal'); END"
+          : "ALTER TABLE data_source ADD CONSTRAINT refusal CHECK (created = updated)"));
+  EXPECT_OK(Apply(file));
+  EXPECT_FAILS(Apply(text::ReplaceAll(file, "url: x", "url: y")), HasSubstr("refusal"));
+  EXPECT_FAILS(Apply(text::ReplaceAll(file, "a: b", "a: c")), HasSubstr("refusal"));
+}
+
 TEST_P(ProvisionedDataSourcesTest, MatchTheirFiles) {
   const lumeris::testkit::ScopedEnv password("PROMETHEUS_PASSWORD", "pa$word");
   ASSERT_OK(Apply(R"(

@@ -2,6 +2,7 @@
 
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
@@ -139,7 +140,7 @@ TEST(RenderingInABrowser, ThroughAPlugin) {
   folder.Write("renderer/plugin.json",
                R"({"id": "images", "type": "renderer", "backend": true, "info": {"version": "3.6.1"}})");
   plugins::testkit::WriteExecutable(
-      folder, "renderer/plugin_start_linux_amd64",
+      folder, text::Concat("renderer/plugin_start_linux_", os::Architecture),
       "exec /usr/bin/python3 " + MUST(os::WorkingDirectory()) + "/" + testkit::RendererScript + " plugin");
   Console console("[paths]\nplugins = " + folder.Path() + "\n[plugins]\nallow_loading_unsigned_plugins = images");
   ExpectRenders(console);

@@ -18,6 +18,15 @@ Cache::States Cache::GetAll(int64_t orgID) const {
   return all;
 }
 
+Cache::States Cache::GetAll() const {
+  const std::lock_guard lock(mutex);
+  States all;
+  for (const auto& [key, states] : rules) {
+    all.insert(all.end(), states.begin(), states.end());
+  }
+  return all;
+}
+
 Cache::States Cache::GetStatesForRuleUID(const models::AlertRuleKey& key) const {
   const std::lock_guard lock(mutex);
   const auto rule = rules.find(key);

@@ -20,6 +20,8 @@ class Cache {
   using States = std::vector<StatePtr>;
 
   States GetAll(int64_t orgID) const;
+  /// Of all organisations.
+  States GetAll() const;
   /// Empty for a rule without states.
   States GetStatesForRuleUID(const models::AlertRuleKey& key) const;
 

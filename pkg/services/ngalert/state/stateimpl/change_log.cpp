@@ -11,6 +11,7 @@
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/sqlstore/retry.h"
 
 namespace lumeris::ngalert::state {
 namespace {
@@ -92,17 +93,25 @@ Result<> ChangeLog::WriteAll(const Context& ctx) {
 
 Result<> ChangeLog::WriteWithRetries(const Context& ctx, Entry& entry) {
   Result<> outcome = Write(ctx, entry);
-  for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx);) {
-    retries += outcome.Is(ErrDeadlineExceeded) ? 0 : 1;  // A table may be locked for long, by a dump for example.
+  for (int retries = 0; !outcome && retries < MaxRetries;) {
+    const bool isFull = sqlstore::IsDiskFull(outcome.Err());
+    if (isFull && fullDisks.Admits(dependencies.Clock.Monotonic())) {
+      dependencies.Logger.Warn("alert annotations wait until the database has room", "err", outcome.Err());
+    }
+    if (!AwaitDatabase(ctx, isFull)) {
+      break;
+    }
+    retries += isFull || outcome.Is(ErrDeadlineExceeded) ? 0 : 1;  // A dump, for example, may lock a table for long.
     entry.TriedAt = dependencies.Clock.Monotonic();
     outcome = Write(ctx, entry);
   }
   return outcome;
 }
 
-bool ChangeLog::AwaitDatabase(const Context& ctx) {
+bool ChangeLog::AwaitDatabase(const Context& ctx, bool isFull) {
   const Instant start = dependencies.Clock.Monotonic();
-  while (!dependencies.AnnotationsRepo.TextsAt(ctx.WithTimeout(QuestionTime), 0, 0).Ok()) {
+  // One whose disk is full answers all the same, so only the next try tells.
+  for (; isFull || !dependencies.AnnotationsRepo.TextsAt(ctx.WithTimeout(QuestionTime), 0, 0).Ok(); isFull = false) {
     if (pauses.IsDone()) {
       group.Cancel();  // The other changes would be tried in vain.
       return false;

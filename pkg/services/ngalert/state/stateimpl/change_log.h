@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/logging/throttle.h"
 #include "base/tasks/group.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/state/state.h"
@@ -70,8 +71,8 @@ class ChangeLog {
   Result<bool> IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item);
   /// Looks for the annotation among those that were read at `since` or later.
   Result<bool> Look(const Context& ctx, const annotations::Item& item, Instant since);
-  /// Returns when the database answers, or false if it doesn't and the server stops.
-  bool AwaitDatabase(const Context& ctx);
+  /// Returns when the database answers, after a pause if its disk is full. Returns false if the server stops first.
+  bool AwaitDatabase(const Context& ctx, bool isFull);
   /// A database that took long to answer was away until now.
   void NoteAnswer(Instant askedAt);
 
@@ -85,6 +86,7 @@ class ChangeLog {
 
   /// When the database was last back after it had been away. Until then, no server could write.
   std::atomic<Instant> backSince = Instant::min();
+  logging::Throttle fullDisks;
   const CancelScope pauses = Context().WithCancel();  ///< Ends when the server stops.
   tasks::Group group{{}, tasks::Group::OnFailure::KeepGoing};
 };

@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 
+#include "base/sql/sqlite/sqlite.h"
 #include "base/tasks/signal.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -51,11 +52,15 @@ class Connection final : public annotations::Repository {
     if (TimeoutsLeft-- > 0) {
       return ErrDeadlineExceeded;
     }
+    if (IsFull) {
+      return errors::Of(sql::sqlite::EngineError{.Code = 13, .Message = "database or disk is full"});
+    }
     Result<Item> saved = real.Save(ctx, std::move(item));
     return LosesAnswers.exchange(false) ? Result<Item>(errors::New("connection lost")) : saved;
   }
 
   std::atomic<bool> IsDown = false;
+  std::atomic<bool> IsFull = false;
   std::atomic<bool> LosesAnswers = false;
   std::atomic<int> TimeoutsLeft = 0;
   std::atomic<int> Reads = 0;
@@ -213,6 +218,18 @@ TEST_P(ChangeLogTest, AChangeOutlastsALockedTable) {
   server.Database.TimeoutsLeft = 10;
   Alert(server, {"a"});
   server.Log.reset();
+  EXPECT_THAT(History(), UnorderedElementsAre("a"));
+}
+
+TEST_P(ChangeLogTest, AChangeOutlastsAFullDisk) {
+  const testkit::LogCapture log;
+  Server server(*this, 0);
+  server.Database.IsFull = true;
+  Alert(server, {"a"});
+  EXPECT_TRUE(ComesTrue([&] { return server.Database.Saves >= 10; }, 1s));
+  EXPECT_THAT(log.Find("alert annotations wait until the database has room"), Not(IsEmpty()));
+  server.Database.IsFull = false;
+  EXPECT_TRUE(ComesTrue([&] { return !History().empty(); }, 1s));
   EXPECT_THAT(History(), UnorderedElementsAre("a"));
 }
 

@@ -118,6 +118,16 @@ InstanceStateAndReason StateAndReason(const State& state) {
   return {state.State, state.StateReason};
 }
 
+/// How old the row of an unchanged state may be. SQLite writes 64 KB to save a single state, and memory cards wear out.
+/// To a start, such a row looks as if the server had stopped earlier.
+constexpr Duration MaxRowAge = 1h;
+
+/// Whether a start could go on with the row that `state` has.
+bool HasUsableRow(const State& state, const AlertRule& rule) {
+  const Duration age = state.LastEvaluationTime - state.SavedAt;  // Below zero if the clock was set back.
+  return age >= 0s && age < MaxRowAge && state.SavedAt > rule.Updated;
+}
+
 /// One statement saves 128 states, and databases refuse those that are too long.
 constexpr size_t MaxStoredAnnotations = size_t{16} << 10;
 
@@ -188,7 +198,8 @@ StatePtr Restore(const AlertInstance& instance, const AlertRule& rule, Descripti
               .Labels = instance.Labels,
               .StartsAt = instance.CurrentStateSince,
               .EndsAt = instance.CurrentStateEnd,
-              .LastEvaluationTime = instance.LastEvalTime};
+              .LastEvaluationTime = instance.LastEvalTime,
+              .SavedAt = instance.LastEvalTime};
   if (!instance.Annotations.empty() && instance.LastEvalTime > rule.Updated) {  // Else the rule may say something new.
     state.Annotations = instance.Annotations;
     if (auto values = state.Annotations.extract(std::string(models::ValuesAnnotation))) {
@@ -236,16 +247,21 @@ std::optional<std::vector<Finding>> ChooseResults(const Context& ctx, const eval
 class Transitions {
  public:
   /// All that it is given must outlive it.
-  Transitions(const models::AlertRulePtr& rule, const Time& evaluatedAt, const PeerStates& peers,
+  Transitions(const models::AlertRulePtr& rule, const Time& evaluatedAt, const PeerStates& peers, bool hasPeers,
               Screenshot& screenshot, ChangeLog& changes)
-      : rule(rule), evaluatedAt(evaluatedAt), peers(peers), screenshot(screenshot), changes(changes) {}
+      : rule(rule),
+        evaluatedAt(evaluatedAt),
+        peers(peers),
+        hasPeers(hasPeers),
+        screenshot(screenshot),
+        changes(changes) {}
 
   /// Gives the alert the state that follows on the result.
   void Apply(Finding finding);
 
   /// Keeps alerts that no result names, though their series may be there all the same. Called after `Apply`, with all
   /// states of the rule.
-  void ContinueUnseen(const eval::Results& results, StatesByID& states);
+  void ContinueUnseen(const eval::Results& results, const Time& evaluatingSince, StatesByID& states);
 
   /// Ends an alert whose series has vanished. Returns whether its last state is among `Saves`; otherwise what is stored
   /// of it can be deleted.
@@ -264,6 +280,7 @@ class Transitions {
   const models::AlertRulePtr& rule;
   const Time& evaluatedAt;
   const PeerStates& peers;
+  const bool hasPeers;  ///< They learn from the rows when a series was last there.
   Screenshot& screenshot;
   ChangeLog& changes;
 };
@@ -287,21 +304,27 @@ void Transitions::Apply(Finding finding) {
     }
   }
   NoteChange(previous, next);
+  if (StateAndReason(next) != previous || next.StartsAt != state->StartsAt) {
+    next.SavedAt = {};
+  }
   // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
-  if (result.State != eval::State::Error || (IsMadeByError(next, *rule) && !peers.HaveStored(next.CacheID))) {
+  if ((result.State != eval::State::Error || (IsMadeByError(next, *rule) && !peers.HaveStored(next.CacheID))) &&
+      (hasPeers || !HasUsableRow(next, *rule))) {
+    next.SavedAt = evaluatedAt;
     Saves.push_back(SaveCommand(next, std::move(finding.Labels)));
   }
   state = std::make_shared<const State>(std::move(next));
   Processed.push_back(state);
 }
 
-void Transitions::ContinueUnseen(const eval::Results& results, StatesByID& states) {
+void Transitions::ContinueUnseen(const eval::Results& results, const Time& evaluatingSince, StatesByID& states) {
   // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
   // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
   const bool failed = results.HasErrors() && (peers.CanQuery() || rule->ExecErrState != models::ExecutionErrorStateOK);
   for (auto& [cacheID, state] : states) {
     const Time last = state->LastEvaluationTime;
-    if (failed ? last != evaluatedAt : last > evaluatedAt) {
+    const bool isRestored = state->Results.empty() && state->SavedAt == last;  // It was seen later than its row says.
+    if (failed ? last != evaluatedAt : last > evaluatedAt || (isRestored && evaluatingSince > evaluatedAt)) {
       // Not saved: a server that still reaches the data source may have stored a newer one.
       state = std::make_shared<const State>(ContinueState(*state, *rule, results.front()));
       Processed.push_back(state);
@@ -377,7 +400,7 @@ Time ManagerImpl::FindPauseStart(const Context& ctx) const {
         from = last->Unix();
         const text::Halves pause = text::Cut(value ? std::string_view(*value) : "", " ");
         const Duration age = SpanOf(now - text::ParseInt(pause.After).Or(0), 1s);
-        if (age >= 0s && age < FirstForgetting) {
+        if (value && age >= 0s && age < FirstForgetting) {
           from = std::min(from, text::ParseInt(pause.Before).Or(from));
           return *value;
         }
@@ -474,13 +497,13 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   }
 
   Screenshot screenshot(dependencies.ImageService, ctx, rule, ruleLogger);
-  Transitions transitions(prepared.Rule, evaluatedAt, peers, screenshot, changes);
+  Transitions transitions(prepared.Rule, evaluatedAt, peers, dependencies.HasPeers, screenshot, changes);
   for (Finding& finding : *findings) {
     ruleLogger.Debug("setting alert state", "uid", rule.UID);
     transitions.Apply(std::move(finding));
   }
   std::ranges::copy(resolvedElsewhere, std::back_inserter(transitions.Processed));
-  transitions.ContinueUnseen(results, states);
+  transitions.ContinueUnseen(results, evaluatingSince, states);
   Cache::States present;
   Cache::States forgotten;
   for (const auto& [cacheID, state] : states) {
@@ -593,8 +616,17 @@ void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::Stat
 }
 
 void ManagerImpl::SaveUnsaved(const Context& ctx) {
-  if (Unsaved::States late = unsaved.TakeAll(); !late.empty()) {
-    Save(std::move(late), logger, ctx);
+  Unsaved::States states = unsaved.TakeAll();
+  if (!dependencies.HasPeers) {  // Otherwise, each evaluation saves all that it may.
+    for (const StatePtr& state : cache.GetAll()) {
+      if (state->SavedAt != state->LastEvaluationTime) {
+        states.push_back(SaveCommand(*state, KeyOf(*state)));
+        states.back().IsLate = true;  // A new server may have taken over already.
+      }
+    }
+  }
+  if (!states.empty()) {
+    Save(std::move(states), logger, ctx);
   }
 }
 

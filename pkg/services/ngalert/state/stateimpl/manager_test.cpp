@@ -148,6 +148,54 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_THAT(Stored(), SizeIs(3));
 }
 
+TEST_P(StateManagerTest, UnchangedStatesAreSavedOnceAnHour) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  eval::Results results{ResultOf("fine", eval::State::Normal), Measured("fires", eval::State::Alerting, 1),
+                        ResultOf("quiet", eval::State::NoData)};
+  const auto savedAfter = [&](int minutes) {
+    for (; minutes > 0; --minutes) {
+      Process(rule, results);
+    }
+    std::vector<std::string> hosts;
+    for (const AlertInstance& instance : Stored()) {
+      if (instance.LastEvalTime == console.Clock.Now()) {
+        hosts.emplace_back(instance.Labels.Get("host"));
+      }
+    }
+    return hosts;
+  };
+  EXPECT_THAT(savedAfter(1), SizeIs(3));
+  EXPECT_THAT(savedAfter(1), IsEmpty());
+  EXPECT_THAT(savedAfter(58), IsEmpty());
+  EXPECT_THAT(savedAfter(1), SizeIs(3));
+  Restart();
+  EXPECT_THAT(savedAfter(1), IsEmpty());
+  results[0].State = eval::State::Alerting;
+  EXPECT_THAT(savedAfter(1), ElementsAre("fine"));
+  manager->SaveUnsaved(ctx);  // The server stops.
+  EXPECT_THAT(savedAfter(0), SizeIs(3));
+  console.Clock.Adjust(-10min);
+  EXPECT_THAT(savedAfter(1), SizeIs(3));
+  hasPeers = true;  // They ask how old the rows are.
+  Restart();
+  EXPECT_THAT(savedAfter(1), SizeIs(3));
+}
+
+TEST_P(StateManagerTest, AGapEndsNoAlertIfTheClockIsSetBackAfterAStart) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Result other = ResultOf("other", eval::State::Normal);
+  for (int i = 0; i < 30; ++i) {
+    Process(rule, {ResultOf("a", eval::State::Alerting), other});
+  }
+  Restart();
+  console.Clock.Adjust(-10min);
+  Process(rule, {other});
+  Process(rule, {other});
+  EXPECT_THAT(Present(), UnorderedElementsAre("a: Alerting", "other: Normal"));
+  Process(rule, {other});
+  EXPECT_THAT(Present(), ElementsAre("other: Normal"));
+}
+
 TEST_P(StateManagerTest, AnnotationsAreExpandedAnewIfTheStoredOnesDontCount) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.Annotations = {{"load", "{{ humanizePercentage $values.A.Value }}"}, {"call", "Bob"}};
@@ -194,6 +242,7 @@ TEST_P(StateManagerTest, AnnotationsAreStoredWhilePeopleMayBeNotifiedOfTheAlert)
   EXPECT_THAT(stored({fine, ended}), ElementsAre("a"));
   console.Clock.Advance(24h - 2min);
   EXPECT_THAT(stored({fine, ended}), ElementsAre("a"));
+  console.Clock.Advance(1h);
   EXPECT_THAT(stored({fine, ended}), IsEmpty());
 }
 
@@ -394,6 +443,13 @@ TEST_P(StateManagerTest, AFailedEvaluationKeepsTheStatesOfMissingSeries) {
   EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "a: Alerting", "b: Alerting", "c: Normal"));
   EXPECT_EQ(Outline(*Process(rule, {b}).at(1)), "a: Normal (MissingSeries)");
   EXPECT_THAT(Present(), ElementsAre("b: Alerting"));
+}
+
+TEST_P(StateManagerTest, StartsWithAClockThatStandsIn1970) {
+  Exec("DELETE FROM kv_store");
+  console.Clock.Adjust(Time::FromUnix(10) - console.Clock.Now());
+  Restart();
+  EXPECT_THAT(restored, IsEmpty());
 }
 
 TEST_P(StateManagerTest, StatesChangeInTimeAfterTheClockWasSetBack) {
