@@ -1,6 +1,8 @@
 #include "pkg/middleware/logger.h"
 
 #include "base/prom/metrics.h"
+#include "base/regex/regex.h"
+#include "base/text/strings.h"
 #include "pkg/infra/log/request_counters.h"
 #include "pkg/middleware/route_name.h"
 #include "pkg/models/req_context.h"
@@ -13,6 +15,7 @@ namespace {
 
 void LogCompleted(const setting::Cfg& cfg, const models::ReqContext& context, const http::Request& request,
                   const web::ResponseWriter& response, Duration elapsed) {
+  const std::string path = WithoutSecrets(request.URL.Path);
   const std::string remoteAddress = context.RemoteAddr();
   const std::string duration = FormatDuration(elapsed);
   const std::string referer = SanitizeURL(context, request.Header.Get("Referer"));
@@ -20,7 +23,7 @@ void LogCompleted(const setting::Cfg& cfg, const models::ReqContext& context, co
   std::vector<text::Arg> pairs;
   const auto add = [&pairs](const char* key, text::Arg value) { pairs.insert(pairs.end(), {key, value}); };
   add("method", request.Method);
-  add("path", request.URL.Path);
+  add("path", path);
   add("status", response.Status());
   add("remote_addr", remoteAddress);
   add("time_ms", elapsed / 1ms);
@@ -72,10 +75,24 @@ std::string SanitizeURL(const models::ReqContext& context, std::string_view refe
     context.Logger.Warn("Received invalid referer in request headers, removed for log forgery prevention");
     return {};
   }
-  url::Values query = url->Query();
-  query.Del("auth_token");
-  url->RawQuery = query.Encode();
-  return url->Redacted();
+  url->RawQuery = url->Query().Encode();
+  return WithoutSecrets(url->Redacted());
+}
+
+std::string WithoutSecrets(std::string_view address) {
+  // Four characters stay, by which an administrator finds the snapshot or the invitation in its list.
+  static const regex::Regex keys = regex::Regex::MustCompile(
+      R"((/(?:invites?|snapshots?(?:-delete)?|public-dashboards|public/dashboards)/[\w-]{4})[\w-]{16,})");
+  const auto [path, query, hasQuery] = text::Cut(address, "?");
+  const std::string shown = keys.ReplaceAll(path, "$1...");
+  if (!query.contains("auth_token=") && !query.contains("code=")) {
+    return text::Concat(shown, hasQuery ? "?" : "", query);
+  }
+  url::Values parameters;
+  parameters.AddEncoded(query).Ignore();
+  parameters.Del("auth_token");
+  parameters.Del("code");
+  return text::Concat(shown, parameters.empty() ? "" : "?", parameters.Encode());
 }
 
 }  // namespace lumeris::middleware

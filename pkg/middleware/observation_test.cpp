@@ -4,6 +4,7 @@
 #include "base/prom/registry.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/log/request_counters.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -68,6 +69,25 @@ TEST_F(Observation, LogsOneRecordWithoutTheReferersToken) {
                   R"(remote_addr=192.0.2.1 time_ms=1 duration=1.5ms size=7 referer="http://h/d?a=2&z=1" )"
                   "db_call_count=1 handler=/api/things/:id"));
   EXPECT_EQ(timer.Read().Sum, 1);
+}
+
+TEST(WithoutSecrets, LeavesNothingThatLetsAReaderIn) {
+  const std::string key = "abcdefghijABCDEFGHIJ0123456789";
+  const std::string_view cases[][2] = {
+      {"/invite/KEY", "/invite/abcd..."},
+      {"/console/dashboard/snapshot/KEY?a=x%20y", "/console/dashboard/snapshot/abcd...?a=x%20y"},
+      {"/api/org/invites/KEY/revoke", "/api/org/invites/abcd.../revoke"},
+      {"/api/snapshots-delete/KEY", "/api/snapshots-delete/abcd..."},
+      {"/api/snapshots/0f8fad5b-d9cb-469f-a165-70867728950e", "/api/snapshots/0f8f..."},
+      {"/api/public/dashboards/KEY/panels/1/query", "/api/public/dashboards/abcd.../panels/1/query"},
+      {"http://h/user/password/reset?code=KEY", "http://h/user/password/reset"},
+      {"/signup/?email=ann&code=KEY", "/signup/?email=ann"},
+      {"/api/user/invite/complete", "/api/user/invite/complete"},
+      {"/api/dashboards/uid/KEY", "/api/dashboards/uid/abcdefghijABCDEFGHIJ0123456789"},
+  };
+  for (const auto& [address, shown] : cases) {
+    EXPECT_EQ(WithoutSecrets(text::ReplaceAll(address, "KEY", key)), shown);
+  }
 }
 
 TEST_F(Observation, LogsRoutineAnswersOnlyOnRequest) {

@@ -2,6 +2,7 @@
 
 #include "base/text/strings.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/middleware/route_name.h"
 
 namespace lumeris::middleware {
@@ -15,19 +16,9 @@ std::string SpanName(const http::Request& request, std::string_view operation) {
   return text::Concat("HTTP ", request.Method, " ", operation);
 }
 
-/// The target as it was received, less a login token in its query: traces leave the server.
-std::string TargetWithoutToken(const http::Request& request) {
-  if (!request.URL.RawQuery.contains("auth_token")) {
-    return request.RequestURI;
-  }
-  url::Values query = request.URL.Query();
-  query.Del("auth_token");
-  return text::Concat(text::Cut(request.RequestURI, "?").Before, query.empty() ? "" : "?", query.Encode());
-}
-
 void Describe(tracing::Span& span, const http::Request& request, int status) {
   span.SetAttributes("http.status_code", int64_t{status});
-  span.SetAttributes("http.url", TargetWithoutToken(request));
+  span.SetAttributes("http.url", WithoutSecrets(request.RequestURI));
   span.SetAttributes("http.method", request.Method);
   if (status >= http::StatusBadRequest) {
     span.SetStatus(tracing::StatusCode::Error, text::Format("error with HTTP status code %d", status));

@@ -3,6 +3,7 @@
 #include "base/text/format.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "pkg/middleware/logger.h"
 
 namespace lumeris::frontendlogging {
 
@@ -131,7 +132,7 @@ KeyVal Session::KeyVal() const {
 }
 
 KeyVal Page::KeyVal() const {
-  return WithAttributes(Filled({{"id", ID}, {"url", URL}}), Attributes);
+  return WithAttributes(Filled({{"id", ID}, {"url", middleware::WithoutSecrets(URL)}}), Attributes);
 }
 
 KeyVal Browser::KeyVal() const {

@@ -5,6 +5,7 @@
 #include "pkg/api/frontendlogging/ctx_vector.h"
 #include "pkg/api/frontendlogging/sentry_event.h"
 #include "pkg/api/frontendlogging/source_maps.h"
+#include "pkg/middleware/logger.h"
 
 namespace lumeris::frontendlogging {
 namespace {
@@ -46,7 +47,7 @@ void AddEventContextToLogContext(std::string& key, const json::Value& value, Ctx
 CtxVector ToLogContext(const Context& ctx, const FrontendSentryEvent& event, SourceMapStore& store) {
   const auto userAgent = event.Request.Headers.find("User-Agent");
   CtxVector pairs;
-  pairs.Add("url", event.Request.URL);
+  pairs.Add("url", middleware::WithoutSecrets(event.Request.URL));
   pairs.Add("user_agent", userAgent != event.Request.Headers.end() ? userAgent->second : "");
   pairs.Add("event_id", event.EventID);
   pairs.Add("original_timestamp", event.Timestamp);

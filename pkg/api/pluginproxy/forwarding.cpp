@@ -3,6 +3,7 @@
 #include "base/http/proxy/reverse_proxy.h"
 #include "pkg/infra/httpclient/httpclientprovider/middleware.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/models/req_context.h"
 #include "pkg/setting/cfg.h"
 
@@ -11,7 +12,7 @@ namespace lumeris::pluginproxy {
 log::Logger RequestLogger(const models::ReqContext& c) {
   return log::New("data-proxy-log")
       .New("userId", c.UserID, "orgId", c.OrgID, "uname", c.Login, "path", c.Req().URL.Path, "remote_addr",
-           c.RemoteAddr(), "referer", c.Req().Header.Get("Referer"));
+           c.RemoteAddr(), "referer", middleware::WithoutSecrets(c.Req().Header.Get("Referer")));
 }
 
 void ApplyUserHeader(const setting::Cfg& cfg, const models::ReqContext& c, http::Request& request) {

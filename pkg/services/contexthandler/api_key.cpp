@@ -89,6 +89,7 @@ void APIKeyMethod::SignInOrRefuse(models::ReqContext& c, const APIKey& key) {
     return;
   }
   c.User() = {.OrgID = key.OrgId, .OrgRole = key.Role, .ApiKeyID = key.Id};
+  c.Logger = c.Logger.New("apiKey", key.Name);  // No login tells such callers apart.
   c.IsSignedIn = true;
 }
 

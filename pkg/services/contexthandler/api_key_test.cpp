@@ -202,6 +202,11 @@ TEST_P(TalkativeKeySignInTest, NoSecretIsLoggedOrStored) {
       log);
 }
 
+TEST_P(TalkativeKeySignInTest, TheLogNamesAKeyWithoutAccount) {
+  ASSERT_THAT(WhoIs(NewPlainKey(console, "deploy").Secret), Answered(200));
+  EXPECT_EQ(log.Find("Request Completed").back().at("apiKey"), "deploy");
+}
+
 TEST_P(TalkativeKeySignInTest, AnAccountIsMarkedAsSeenOnceThoughItsViewIsCached) {
   const IssuedKey token = NewToken(console, bot, "token");
   for (int request = 0; request < 3; ++request) {

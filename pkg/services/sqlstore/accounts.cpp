@@ -5,6 +5,7 @@
 #include "base/text/utf8.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
+#include "pkg/models/temp_user.h"
 #include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/role.h"
 #include "pkg/services/accesscontrol/scope.h"
@@ -38,6 +39,17 @@ Result<bool> HoldServerAdmins(DBSession& session) {
 
 Result<bool> HoldOrgAdmins(DBSession& session, int64_t orgID) {
   return LockRows(session, "org_user", "org_id=? and role='Admin'", orgID);
+}
+
+/// Open ones stay, and so do sign-ups that have begun: perhaps the account goes because it is in their way.
+Result<> DeleteClosedInvitations(DBSession& session, const user::User& account) {
+  // Found first, because MySQL locks every row that a deletion looks at.
+  const auto ids = TRY(session.Table("temp_user")
+                           .Cols("id")
+                           .Where("LOWER(email) IN (LOWER(?), LOWER(?)) AND status NOT IN (?, ?)", account.Email,
+                                  account.Login, models::TmpUserInvitePending, models::TmpUserSignUpStarted)
+                           .Find<int64_t>());
+  return ids.empty() ? Result<>() : session.In("id", ids).Delete(models::TempUser{}).Status();
 }
 
 }  // namespace
@@ -189,6 +201,7 @@ Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
   for (const std::string& deletion : UserDeletions(session)) {
     TRY(session.Exec(deletion, userID));
   }
+  TRY(DeleteClosedInvitations(session, account));
   if (account.IsAdmin) {
     TRY(ValidateOneAdminLeft(session));
   }

@@ -61,6 +61,19 @@ TEST_P(TempUsersTest, AnInvitationIsMadeSentAndUsed) {
   EXPECT_FAILS(pending->GetTempUserByCode(ctx, {""}), models::ErrUserNotFound);
 }
 
+TEST_P(TempUsersTest, ClosedOnesGoWithTheAccount) {
+  Add("used", models::TmpUserCompleted, 1, "Ann@example.org");
+  Add("by login", models::TmpUserExpired, 2, "ann");
+  Add("open", TmpUserInvitePending, 2, "ann@example.org");
+  Add("signing up", models::TmpUserSignUpStarted, 0, "ann@example.org");
+  Add("another's", models::TmpUserCompleted, 1, "joann@example.org");
+  MUST(store.DeleteUser(ctx, {NewUser("ann")}));
+  EXPECT_EQ(CountRows(store, "temp_user"), 3);
+  EXPECT_EQ(ByCode("open").Status, TmpUserInvitePending);
+  EXPECT_EQ(ByCode("signing up").Status, "SignUpStarted");
+  EXPECT_EQ(ByCode("another's").Status, "Completed");
+}
+
 TEST_P(TempUsersTest, ListsByStatusNewestFirst) {
   Add("a", TmpUserInvitePending);
   Add("b", TmpUserInvitePending, 2);
