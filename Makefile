@@ -2,6 +2,7 @@
 #
 #   make run     builds the console server and starts it on its embedded database (ARGS="..." are passed on)
 #   make build   builds the programs into build-release/bin
+#   make install puts them into /usr/local; DESTDIR= and PREFIX=/usr are for packages
 #   make smoke   builds them, starts each, and asks the server
 #   make test    runs the checks and all tests; SAN=address or SAN=thread runs them under the sanitizers
 #   make windows builds the launcher for Windows into build-windows/bin; its tests run it under wine
@@ -22,11 +23,16 @@ SOURCES = $(shell git ls-files '*.cpp' '*.h')
 # $(call compile,folder,cmake options,targets)
 compile = cmake -S . -B $(1) -G Ninja --log-level=WARNING $(2) && ninja -C $(1) -j$(JOBS) $(3)
 
-.PHONY: build run smoke test bench fuzz format check-format lint clean
+.PHONY: build install run smoke test bench fuzz format check-format lint clean
 
 build:
 	@scripts/install-packages build
 	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,$(PROGRAMS))
+
+# It only copies: what root built here would be root's. The server must be able to read it, whatever root's umask is.
+install:
+	@rm -f build-release/install_manifest.txt
+	@umask 022 && cmake --install build-release $(if $(PREFIX),--prefix $(PREFIX))
 
 run:
 	@scripts/install-packages build

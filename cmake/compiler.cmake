@@ -12,8 +12,10 @@ set(SAN "" CACHE STRING "Sanitizers: address (with undefined), thread or fuzzer"
 set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g${DEBUG_INFO} -D_GLIBCXX_ASSERTIONS")
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG -fstack-protector-strong")
 
+# Whoever builds with a newer compiler can switch it off, also by --compile-no-warning-as-error.
+set(CMAKE_COMPILE_WARNING_AS_ERROR ON CACHE BOOL "Warnings end the build")
 add_compile_options(
-  -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-invalid-offsetof
+  -Wall -Wextra -Wno-missing-field-initializers -Wno-invalid-offsetof
   -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 reports these inside the standard library's own strings and optionals when it optimises.

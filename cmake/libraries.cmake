@@ -1,8 +1,11 @@
 # The libraries of the system that the modules link. scripts/packages.txt names the packages that hold them.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
-find_package(benchmark REQUIRED)
+option(BUILD_TESTING "Tests and benchmarks, too, which need GoogleTest and its benchmark library" ON)
+if(BUILD_TESTING)
+  find_package(GTest REQUIRED)
+  find_package(benchmark REQUIRED)
+endif()
 
 set(BASE_MODULES
   ldap

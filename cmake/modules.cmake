@@ -22,8 +22,12 @@ function(add_module name)
   list(APPEND sources ${generated})
 
   add_library_of(${name} "${sources}" ${module_DEPENDS} ${module_LINK})
-  list(TRANSFORM module_DEPENDS APPEND _testkit OUTPUT_VARIABLE testkit_below)
-  add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
+  if(BUILD_TESTING)
+    list(TRANSFORM module_DEPENDS APPEND _testkit OUTPUT_VARIABLE testkit_below)
+    add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
+  else()
+    set(tests)
+  endif()
 
   foreach(source IN LISTS tests)
     test_program_of(${source} program)
@@ -91,6 +95,9 @@ endfunction()
 # One program for each bench/*.cpp, built by the target "benchmarks". Those named *_bench are run by `make bench`;
 # the others are servers and loads that the scripts beside them start.
 function(add_benchmarks module)
+  if(NOT BUILD_TESTING)
+    return()
+  endif()
   file(GLOB sources CONFIGURE_DEPENDS bench/*.cpp)
   foreach(source IN LISTS sources)
     cmake_path(GET source STEM program)
@@ -104,15 +111,18 @@ add_custom_target(benchmarks)
 add_custom_target(fuzzers)
 
 # What nearly every test includes is parsed once. `make lint` goes without, so that a missing include still shows.
-file(WRITE ${CMAKE_BINARY_DIR}/test_headers.cpp "")
-add_library(test_headers OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_headers.cpp)
-target_link_libraries(test_headers PRIVATE base_testkit GTest::gmock_main)
-target_precompile_headers(test_headers PRIVATE
-  <base/testkit/expect.h> <base/json/value.h>)
-target_compile_options(test_headers INTERFACE -fpch-preprocess)
-# The compiler refuses a precompiled header when so much as a comment of its sources has changed, which ccache overlooks.
-set_target_properties(test_headers PROPERTIES
-  CXX_COMPILER_LAUNCHER "${CMAKE_COMMAND};-E;env;CCACHE_COMMENTS=1;${CMAKE_CXX_COMPILER_LAUNCHER}")
+if(BUILD_TESTING)
+  file(WRITE ${CMAKE_BINARY_DIR}/test_headers.cpp "")
+  add_library(test_headers OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_headers.cpp)
+  target_link_libraries(test_headers PRIVATE base_testkit GTest::gmock_main)
+  target_precompile_headers(test_headers PRIVATE
+    <base/testkit/expect.h> <base/json/value.h>)
+  target_compile_options(test_headers INTERFACE -fpch-preprocess)
+  # The compiler refuses a precompiled header when so much as a comment of its sources has changed, which ccache
+  # overlooks.
+  set_target_properties(test_headers PROPERTIES
+    CXX_COMPILER_LAUNCHER "${CMAKE_COMMAND};-E;env;CCACHE_COMMENTS=1;${CMAKE_CXX_COMPILER_LAUNCHER}")
+endif()
 
 # Moves the entries of the list `from` that match `pattern` into the list `to`.
 macro(take_matching from to pattern)

@@ -42,7 +42,7 @@ Result<> Serve(const linelog::LineWriter& log) {
 }  // namespace lumeris::inventory
 
 int main() {
-  lumeris::os::ReportCrashes("inventory");
+  lumeris::os::ReportCrashes("inventory (" BUILD_COMMIT ")");
   std::signal(SIGPIPE, SIG_IGN);  // A peer that has gone away is a failed write, not the end of the process.
   lumeris::os::RaiseDescriptorLimit();
   static lumeris::linelog::StreamSink standardError(stderr);

@@ -176,6 +176,6 @@ int Main(std::span<char*> arguments) {
 }  // namespace lumeris
 
 int main(int count, char** arguments) {
-  lumeris::os::ReportCrashes("ujrw-launcher-server");
+  lumeris::os::ReportCrashes("ujrw-launcher-server (" BUILD_COMMIT ")");
   std::_Exit(lumeris::Main({arguments, static_cast<size_t>(count)}));  // Requests may still run.
 }

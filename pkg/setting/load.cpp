@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/os/executable.h"
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
@@ -24,10 +25,21 @@ bool PathExists(const std::string& path) {
   return fs::Exists(path).Or(true);
 }
 
+/// `make install` puts the programs into bin, and the home path into share/tessaly beside it.
+std::string InstalledHomePath() {
+  return path::Join(path::Dir(path::Dir(os::ExecutablePath().Or(""))), "share/tessaly");
+}
+
 Result<std::string> FindHomePath() {
   const std::string here = TRY(os::WorkingDirectory());
-  const std::string parent = path::Dir(here);
-  return !PathExists(path::Join(here, DefaultsFile)) && PathExists(path::Join(parent, DefaultsFile)) ? parent : here;
+  for (std::string folder : {here, path::Dir(here)}) {
+    // Root often starts a command as the server's user from a folder that this user can't enter.
+    if (fs::Exists(path::Join(folder, DefaultsFile)).Or(false)) {
+      return folder;
+    }
+  }
+  const std::string installed = InstalledHomePath();
+  return PathExists(path::Join(installed, DefaultsFile)) ? installed : here;
 }
 
 [[noreturn]] void PrintAndExit(const std::string& line) {

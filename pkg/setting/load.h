@@ -11,7 +11,8 @@ namespace lumeris::setting {
 struct CommandLineArgs {
   /// The configuration file. Empty: conf/custom.ini under the home path, if it exists.
   std::string Config;
-  /// Empty: the working directory, or its parent if only that holds conf/defaults.ini.
+  /// Empty: the first that holds conf/defaults.ini: the working directory, its parent, or share/tessaly beside the
+  /// program's folder.
   std::string HomePath;
   /// Arguments that begin with "cfg:" set keys; all others are ignored.
   std::vector<std::string> Args;

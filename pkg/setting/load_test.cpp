@@ -189,7 +189,7 @@ TEST_F(Loading, ModesAreSeparatedByCommasOrSingleBlanks) {
 
 TEST_F(Loading, FindsTheHomePathHereOrAbove) {
   const std::string start = MUST(os::WorkingDirectory());
-  home.Write("bin/program", "");
+  home.Write("bin/conf", "");  // A file: nobody can look into it, as into a folder of root's.
   for (const std::string& folder : {home.Path(), home / "bin"}) {
     ASSERT_EQ(chdir(folder.c_str()), 0);
     const Result<Cfg> cfg = NewCfgFromArgs({.Args = {"cfg:log.enabled=false"}});
