@@ -60,11 +60,15 @@ Result<std::optional<Frame>> SourceMapStore::ResolveSourceLocation(const Context
 
 Result<std::optional<SourceMapStore::SourceMapLocation>> SourceMapStore::GuessSourceMapLocation(
     const std::string& script) const {
-  const std::string path = TRY(url::Parse(script)).Path;
+  const url::URL address = TRY(url::Parse(script));
+  std::string_view path = address.Path;
+  if (std::string_view own = path; text::ConsumePrefix(own, cfg.AppSubURL) && own.starts_with("/public/")) {
+    path = own;  // Browsers name scripts below the path of root_url.
+  }
   const size_t build = path.find(BuildPath);
   const bool isDelivered = cfg.CDNRootURL && script.starts_with(cfg.CDNRootURL->String());
   if (build == 0 || (isDelivered && build != std::string::npos)) {
-    const std::string_view inBuild = std::string_view(path).substr(build + BuildPath.size());
+    const std::string_view inBuild = path.substr(build + BuildPath.size());
     if (inBuild.size() <= MaxScriptLength) {
       return SourceMapLocation{MapBeside(path::Join(cfg.StaticRootPath, "build"), inBuild), std::string(CoreModule)};
     }
@@ -72,8 +76,7 @@ Result<std::optional<SourceMapStore::SourceMapLocation>> SourceMapStore::GuessSo
     for (const plugins::StaticRoute& route : plugins.Routes()) {
       const std::string folder = text::Concat(PluginsPath, route.PluginID, "/");
       if (path.starts_with(folder) && path.size() - folder.size() <= MaxScriptLength) {
-        return SourceMapLocation{MapBeside(route.Directory, std::string_view(path).substr(folder.size())),
-                                 route.PluginID};
+        return SourceMapLocation{MapBeside(route.Directory, path.substr(folder.size())), route.PluginID};
       }
     }
   }

@@ -29,7 +29,9 @@ class SourceMapStoreTest : public ::testing::Test, private plugins::StaticRouteR
   }
 
   const testkit::TempFolder folder;
-  const setting::Cfg cfg{.StaticRootPath = folder / "public", .CDNRootURL = MUST(url::Parse("https://cdn.example/x"))};
+  const setting::Cfg cfg{.AppSubURL = "/console",
+                         .StaticRootPath = folder / "public",
+                         .CDNRootURL = MUST(url::Parse("https://cdn.example/x"))};
   SourceMapStore store{cfg, *this};
 };
 
@@ -43,12 +45,16 @@ TEST_F(SourceMapStoreTest, FindsMapsBesideTheirScriptsAndNowhereElse) {
   const std::pair<std::string, std::string> cases[] = {
       {"http://h:3000/public/build/app.js", core},
       {"/public/build/app.js?v=1", core},
+      {"https://h/console/public/build/app.js", core},
+      {"https://h/other/public/build/app.js", "none"},
       {"https://cdn.example/x/tessaly/9/public/build/app.js", core},
       {"https://other.example/x/tessaly/9/public/build/app.js", "none"},
       {"/public/plugins/a/module.js", "at render (a|plugins/a/module.js:7:2)"},
+      {"/console/public/plugins/a/module.js", "at render (a|plugins/a/module.js:7:2)"},
       {"/public/plugins/a-b/module.js", "at render (a-b|plugins/a-b/module.js:7:2)"},
       {"/public/plugins/unknown/module.js", "none"},
       {"/public/build/../secret.js", "none"},
+      {"/console/public/build/../secret.js", "none"},
       {"/public/build/../../secret.js", "none"},
       {"/public/build/....//....//secret.js", "none"},
       {"/public/build/%2e%2e/secret.js", "none"},
