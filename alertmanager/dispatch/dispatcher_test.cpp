@@ -84,11 +84,7 @@ class DispatcherTest : public testing::Test {
   void AwaitGroups(size_t count) { clock.AwaitTimers(2 + count); }
 
   /// Waits until the dispatcher has sorted that many reports in all.
-  void AwaitReports(size_t count) const {
-    while (metrics.ProcessingDuration.Read().Count < count) {
-      std::this_thread::yield();
-    }
-  }
+  void AwaitReports(size_t count) const { EXPECT_SOON(metrics.ProcessingDuration.Read().Count, testing::Ge(count)); }
 
   /// Each group with its alerts, and the receivers.
   static std::string List(const Dispatcher& dispatcher) {
@@ -105,11 +101,7 @@ class DispatcherTest : public testing::Test {
     return text;
   }
 
-  static void AwaitList(const Dispatcher& dispatcher, std::string_view text) {
-    while (List(dispatcher) != text) {
-      std::this_thread::yield();
-    }
-  }
+  static void AwaitList(const Dispatcher& dispatcher, std::string_view text) { EXPECT_SOON(List(dispatcher), text); }
 
   testkit::ManualClock clock;
   testkit::CapturedLog log;
@@ -226,12 +218,11 @@ TEST_F(DispatcherTest, DropsAResolvedAlertAfterASuccessfulFlush) {
   EXPECT_EQ(pipeline.Next().Alerts.size(), 2);
   Put({{"alertname", "b"}}, 0s, 1h);
   const types::AlertPtr firesAgain = alerts.Get(LabelSet{{"alertname", "b"}}.Fingerprint());
-  while (dispatcher
-             ->Groups([](const Route&) { return true; },
-                      [&](const types::Alert& alert, const Time&) { return &alert == firesAgain.get(); })
-             .Groups.empty()) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(dispatcher
+                  ->Groups([](const Route&) { return true; },
+                           [&](const types::Alert& alert, const Time&) { return &alert == firesAgain.get(); })
+                  .Groups.size(),
+              1);
   pipeline.Finish();
   AwaitList(*dispatcher, "team{}: b[team]\n");
   EXPECT_THAT(log.Lines(), testing::Contains("error Notify for alerts failed component=dispatcher num_alerts=2 "
@@ -270,9 +261,7 @@ TEST_F(DispatcherTest, SortsNewAlertsWhileAFilterTakesItsTime) {
   const AlertGroups listed = dispatcher->Groups(
       [&](const Route&) {
         Put({{"n", "2"}});
-        while (metrics.AggrGroups.Value() != 2) {
-          std::this_thread::yield();
-        }
+        EXPECT_SOON(metrics.AggrGroups.Value(), 2);
         return true;
       },
       [](const types::Alert&, const Time&) { return true; });
@@ -325,9 +314,7 @@ TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
   Put({{"alertname", "b"}, {"job", "2"}});
   AwaitList(*dispatcher, "team{job=\"1\"}: a[team]\nteam{job=\"2\"}: b[team]\n");
   Put({{"alertname", "c"}, {"job", "3"}});
-  while (metrics.AggrGroupLimitReached->With({}).Value() != 1) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(metrics.AggrGroupLimitReached->With({}).Value(), 1);
   Put({{"alertname", "d"}, {"job", "2"}});
   AwaitList(*dispatcher, "team{job=\"1\"}: a[team]\nteam{job=\"2\"}: b[team] d[team]\n");
   EXPECT_EQ(metrics.AggrGroups.Value(), 2);
@@ -344,9 +331,7 @@ TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
   AwaitList(*dispatcher, "team{job=\"2\"}: b[team] d[team]\n");
   EXPECT_EQ(metrics.AggrGroups.Value(), 2);
   clock.Advance(30s);
-  while (metrics.AggrGroups.Value() != 1) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(metrics.AggrGroups.Value(), 1);
 }
 
 TEST_F(DispatcherTest, EndsFlushesWhenItIsStopped) {
@@ -462,9 +447,7 @@ TEST_F(DispatcherTest, SendsNothingInhibitedWhileConfigurationsChange) {
   for (int i = 0; i < 50; ++i) {
     const int before = sink->High;
     auto applied = std::make_unique<Applied>(posted, rules, marker, route, sink, turns, metrics, log, real);
-    while (sink->High == before) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(sink->High.load(), testing::Ne(before));
     applied->dispatcher.Stop();
     leaving.Start([old = std::move(applied)](const Context&) { return Result<>(); });
   }

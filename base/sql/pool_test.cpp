@@ -18,11 +18,7 @@ class PoolTest : public ::testing::Test {
   /// Occupies a connection for as long as it lives.
   Rows Hold() { return MUST(db->Query(ctx, "SELECT 1")); }
 
-  void AwaitWaits(int64_t count) const {
-    while (db->Stats().WaitCount < count) {
-      std::this_thread::yield();
-    }
-  }
+  void AwaitWaits(int64_t count) const { EXPECT_SOON(db->Stats().WaitCount, testing::Ge(count)); }
 
   const Context ctx;
   lumeris::testkit::ManualClock clock;
@@ -67,11 +63,7 @@ TEST_F(PoolTest, SurplusConnectionsGoAlthoughNobodyCalls) {
   // The log is there for as long as a connection is.
   EXPECT_OK(os::Stat(file.Name + "-wal"));
   clock.Advance(1s);
-  const CancelScope patient = ctx.WithTimeout(60s);
-  while (os::Stat(file.Name + "-wal")) {
-    ASSERT_OK(patient.Check());
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(os::Stat(file.Name + "-wal").Ok(), false);
 }
 
 TEST_F(PoolTest, AThreadGetsBackTheConnectionThatItUsedLast) {
@@ -251,18 +243,14 @@ TEST_F(ScriptedPoolTest, ASessionIsClearedBehindItsUsersBackAndTheNextOneWaitsFo
   MUST(begun.Wait(ctx));
   {
     const std::jthread next([&] { EXPECT_OK(db->Exec(ctx, "")); });
-    while (db->Stats().WaitCount == 0) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(db->Stats().WaitCount, 1);
     EXPECT_OK(db->Exec(ctx, "")) << "one connection can't serve two";
     EXPECT_EQ(script.Connections, 2);
     answer.Set();
   }
   EXPECT_EQ(script.Connections, 2);
 
-  while (db->Stats().InUse > 0) {  // Those that are being cleared count.
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(db->Stats().InUse, 0);  // Those that are being cleared count.
   db->SetMaxOpenConns(1);
   script.Clear = [](const Context&) { return errors::New("refused"); };
   for (const int connections : {2, 3, 4}) {
@@ -278,11 +266,7 @@ TEST_F(ScriptedPoolTest, AConnectionWithAnOpenTransactionIsNotUsedAgain) {
 }
 
 TEST_F(ScriptedPoolTest, CallersShareWhatAFullServerHasLeftThem) {
-  const auto awaitWaits = [&](int64_t count) {
-    while (db->Stats().WaitCount < count) {
-      std::this_thread::yield();
-    }
-  };
+  const auto awaitWaits = [&](int64_t count) { EXPECT_SOON(db->Stats().WaitCount, testing::Ge(count)); };
   const auto succeeding = [&] { EXPECT_OK(db->Ping(ctx)); };
   script.Room = 2;
   std::array held{MUST(db->Query(ctx, "")), MUST(db->Query(ctx, ""))};
@@ -347,7 +331,7 @@ class OpeningTest : public ScriptedPoolTest {
       const int64_t before = progress();
       Caller& caller = callers.emplace_back(ctx.WithCancel());
       caller.Thread = std::jthread([this, called = Context(caller.Ctx)] { served += db->Ping(called).Ok() ? 1 : 0; });
-      Await([&] { return progress() > before; });
+      EXPECT_SOON(progress(), testing::Gt(before));
     }
   }
 
@@ -364,14 +348,6 @@ class OpeningTest : public ScriptedPoolTest {
   }
 
   void EndOpening(std::optional<Error> failure = std::nullopt) { MUST(outcomes.Send(ctx, std::move(failure))); }
-
-  void Await(const std::function<bool()>& reached) const {
-    const CancelScope patient = ctx.WithTimeout(60s);
-    while (!reached()) {
-      MUST(patient.Check());
-      std::this_thread::yield();
-    }
-  }
 
   std::atomic<int> openings = 0;
   std::atomic<int> served = 0;
@@ -394,10 +370,10 @@ class MaxOpeningTest : public OpeningTest {
     Call(4);
     ASSERT_EQ(openings, 2);
     event();
-    Await([&] { return openings == 4; });
+    EXPECT_SOON(openings.load(), 4);
 
     EndOpening();
-    Await([&] { return db->Stats().Idle == 1; });
+    EXPECT_SOON(db->Stats().Idle, 1);
     const Rows ready = MUST(db->Query(ctx, ""));
     Call(1);
     EXPECT_EQ(openings, 4) << "the limit counts again once an opening has succeeded";
@@ -407,14 +383,14 @@ class MaxOpeningTest : public OpeningTest {
 TEST_F(MaxOpeningTest, CallersWaitForWhicheverConnectionIsFreeFirst) {
   Call(4);
   held.reset();
-  Await([&] { return served == 2; });
+  EXPECT_SOON(served.load(), 2);
   EXPECT_EQ(openings, 2);
 
   held = MUST(db->Query(ctx, ""));
   Call(2);
   EndOpening();
   // The first of those who waited opens the next connection, and the other gets the one that is ready.
-  Await([&] { return openings == 3 && served == 4; });
+  EXPECT_SOON(std::pair(openings.load(), served.load()), testing::Pair(3, 4));
 }
 
 TEST_F(MaxOpeningTest, IsVoidOnceTheLastReadyConnectionIsGone) {
@@ -429,7 +405,7 @@ TEST_F(MaxOpeningTest, IsVoidOnceTheLastReadyConnectionTurnsOutBroken) {
   ExpectVoidAfter([&] {
     script.ResetFails = true;
     held.reset();
-    Await([&] { return openings == 4; });
+    EXPECT_SOON(openings.load(), 4);
     script.ResetFails = false;
   });
 }
@@ -451,18 +427,18 @@ TEST_F(MaxOpeningTest, IsVoidOnceNoOpeningHasEndedForASecond) {
   }
   Call(2);
   callers[0].Ctx.Cancel();  // Which tells nothing about the server.
-  Await([&] { return openings == 3; });
+  EXPECT_SOON(openings.load(), 3);
   clock.Advance(100ms);
   clock.AwaitTimers(1);
   EXPECT_EQ(openings, 3);
   clock.Advance(100ms);
-  Await([&] { return openings == 4; });
+  EXPECT_SOON(openings.load(), 4);
 }
 
 TEST_F(MaxOpeningTest, CountsAfterARefusalByAFullServerAndAfterOpeningsThatWereGivenUp) {
   Call(2);
   EndOpening(ErrServerFull);
-  Await([&] { return db->Stats().WaitCount == 1; });
+  EXPECT_SOON(db->Stats().WaitCount, 1);
   GiveUpAll();
 
   const int before = openings;

@@ -5,7 +5,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "base/errors/result.h"
+#include "base/time/duration.h"
 
 namespace lumeris {
 
@@ -42,6 +45,25 @@ testing::AssertionResult FailedWith(const Result<T>& result, const testing::Matc
                                      << ", got: " << ErrorText(result);
 }
 
+/// Calls `look` until its result matches, for a minute at most.
+template <class Look, class M>
+testing::AssertionResult MatchesSoon(const Look& look, M wanted) {
+  using Seen = decltype(look());
+  const testing::Matcher<const Seen&> matcher = testing::SafeMatcherCast<const Seen&>(wanted);
+  const Instant end = std::chrono::steady_clock::now() + 1min;
+  while (true) {
+    const Seen seen = look();
+    if (matcher.Matches(seen)) {
+      return testing::AssertionSuccess();
+    }
+    if (std::chrono::steady_clock::now() > end) {
+      return testing::AssertionFailure() << "wanted within a minute: " << testing::DescribeMatcher<const Seen&>(matcher)
+                                         << ", got: " << testing::PrintToString(seen);
+    }
+    std::this_thread::yield();
+  }
+}
+
 }  // namespace testkit
 }  // namespace lumeris
 
@@ -52,3 +74,7 @@ testing::AssertionResult FailedWith(const Result<T>& result, const testing::Matc
 /// `EXPECT_FAILS(Open(path), os::ErrNotExist)`, `EXPECT_FAILS(Parse("x"), testing::HasSubstr("invalid"))`.
 #define EXPECT_FAILS(...) EXPECT_TRUE(::lumeris::testkit::FailedWith(__VA_ARGS__))
 #define ASSERT_FAILS(...) ASSERT_TRUE(::lumeris::testkit::FailedWith(__VA_ARGS__))
+
+/// `EXPECT_THAT` for what another thread brings about: evaluates the value until it matches, for a minute at most.
+#define EXPECT_SOON(value, matcher) EXPECT_TRUE(::lumeris::testkit::MatchesSoon([&] { return value; }, matcher))
+#define ASSERT_SOON(value, matcher) ASSERT_TRUE(::lumeris::testkit::MatchesSoon([&] { return value; }, matcher))

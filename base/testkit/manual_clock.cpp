@@ -31,7 +31,9 @@ void ManualClock::Adjust(Duration by) {
 
 void ManualClock::AwaitTimers(size_t count) {
   std::unique_lock lock(mutex);
-  timersChanged.wait(lock, [&] { return schedule.size() >= count; });
+  if (!timersChanged.wait_for(lock, 1min, [&] { return schedule.size() >= count; })) {
+    errors::Fail("%d timers are set after a minute, and not %d", schedule.size(), count);
+  }
 }
 
 }  // namespace lumeris::testkit

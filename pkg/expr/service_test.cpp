@@ -189,7 +189,7 @@ class ExpressionServiceTest : public ::testing::Test,
   setting::Cfg cfg = testkit::LoadCfg();
   prom::Registry metrics;
   std::vector<backend::QueryDataRequest> asked;
-  std::set<tsdb::Allowance> allowances;
+  std::set<std::shared_ptr<tsdb::Allowance>> allowances;
   std::vector<Context> unsent;
   size_t rows = 1;
   data::FramePtr found;

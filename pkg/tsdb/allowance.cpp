@@ -1,8 +1,6 @@
 #include "pkg/tsdb/allowance.h"
 
-#include <variant>
-
-#include "base/tasks/queue.h"
+#include "base/tasks/semaphore.h"
 
 namespace lumeris::tsdb {
 namespace {
@@ -15,15 +13,14 @@ constexpr size_t PlaceCount = 4;
 constexpr size_t PointShare = 1'000'000;
 constexpr size_t PointShareCount = 10;
 
-/// An entry for each request that has a place. All back ends share the places, as they share the process's memory.
-tasks::Queue<std::monostate>& Places() {
-  static tasks::Queue<std::monostate> places(PlaceCount);
+/// All back ends share the places, as they share the process's memory.
+tasks::Semaphore& Places() {
+  static tasks::Semaphore places(PlaceCount);
   return places;
 }
 
-/// An entry for each share of points that requests have taken and not given back, rounded up.
-tasks::Queue<std::monostate>& PointShares() {
-  static tasks::Queue<std::monostate> shares(PointShareCount);
+tasks::Semaphore& PointShares() {
+  static tasks::Semaphore shares(PointShareCount);
   return shares;
 }
 
@@ -32,20 +29,20 @@ void GiveBackPoints(size_t count) {
   static std::atomic<size_t> givenBack = 0;
   const size_t before = givenBack.fetch_add(count);
   if ((before + count) / PointShare > before / PointShare) {
-    PointShares().Poll();
+    PointShares().Release();
   }
 }
 
 }  // namespace
 
-RequestMemory::~RequestMemory() {
+Allowance::~Allowance() {
   KeepPoints(0);
   if (hasPlace) {
-    Places().Poll();
+    Places().Release();
   }
 }
 
-Result<> RequestMemory::Take(const Context& ctx, int64_t bytes) {
+Result<> Allowance::Take(const Context& ctx, int64_t bytes) {
   const int64_t before = taken.fetch_add(bytes);
   if (before >= MaxBytes - bytes) {
     return ErrTooMuchData;
@@ -53,19 +50,19 @@ Result<> RequestMemory::Take(const Context& ctx, int64_t bytes) {
   return before > BytesWithoutPlace - bytes ? TakePlace(ctx) : Result<>();
 }
 
-Result<> RequestMemory::TakePlace(const Context& ctx) {
+Result<> Allowance::TakePlace(const Context& ctx) {
   if (!hasPlace) {
     const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
     if (!hasPlace) {
       KeepPoints(0);
-      TRY(Places().Send(ctx, {}));
+      TRY(Places().Acquire(ctx));
       hasPlace = true;
     }
   }
   return {};
 }
 
-Result<> RequestMemory::TakePoints(const Context& ctx, size_t held) {
+Result<> Allowance::TakePoints(const Context& ctx, size_t held) {
   if (hasPlace || (held <= PointShare && points == PointShare)) {
     return {};
   }
@@ -74,20 +71,20 @@ Result<> RequestMemory::TakePoints(const Context& ctx, size_t held) {
     return {};
   }
   if (held > PointShare) {
-    if (!Places().Offer({})) {
+    if (!Places().TryAcquire()) {
       return ErrNoPlace;
     }
     hasPlace = true;
     KeepPoints(0);
   } else if (points < PointShare) {
     KeepPoints(0);  // Requests that wait with a part of their share would wait for each other.
-    TRY(PointShares().Send(ctx, {}));
+    TRY(PointShares().Acquire(ctx));
     points = PointShare;
   }
   return {};
 }
 
-void RequestMemory::KeepPoints(size_t held) {
+void Allowance::KeepPoints(size_t held) {
   size_t taken = points;
   while (taken > held && !points.compare_exchange_weak(taken, held)) {
   }

@@ -13,12 +13,12 @@ inline constexpr errors::Named ErrNoPlace{"no place is free"};
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
 /// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
 /// compute far more points than they were given take shared points, or a place.
-class RequestMemory {
+class Allowance {
  public:
-  RequestMemory() = default;
-  RequestMemory(const RequestMemory&) = delete;
-  RequestMemory& operator=(const RequestMemory&) = delete;
-  ~RequestMemory();
+  Allowance() = default;
+  Allowance(const Allowance&) = delete;
+  Allowance& operator=(const Allowance&) = delete;
+  ~Allowance();
 
   /// Fails with `ErrTooMuchData` once the request has had 256 MiB. Beyond the first MiB it needs a place.
   Result<> Take(const Context& ctx, int64_t bytes);
@@ -43,14 +43,12 @@ class RequestMemory {
   std::atomic<size_t> points = 0;
 };
 
-using Allowance = std::shared_ptr<RequestMemory>;
-
-inline constexpr ContextKey<Allowance> AllowanceKey;
+inline constexpr ContextKey<std::shared_ptr<Allowance>> AllowanceKey;
 
 /// The allowance of the request that `ctx` belongs to, or else a new one.
-inline Allowance AllowanceOf(const Context& ctx) {
-  const Allowance* shared = ctx.Value(AllowanceKey);
-  return shared != nullptr ? *shared : std::make_shared<RequestMemory>();
+inline std::shared_ptr<Allowance> AllowanceOf(const Context& ctx) {
+  const std::shared_ptr<Allowance>* shared = ctx.Value(AllowanceKey);
+  return shared != nullptr ? *shared : std::make_shared<Allowance>();
 }
 
 /// For all calls that one request causes. Keep it until the answer is written, because the data is there until then.

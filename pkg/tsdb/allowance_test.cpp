@@ -17,28 +17,28 @@ Context Ended() {
 }
 
 /// Requests that have taken all points.
-class RequestMemoryTest : public ::testing::Test {
+class AllowanceTest : public ::testing::Test {
  protected:
-  RequestMemoryTest() {
-    for (RequestMemory& request : requests) {
+  AllowanceTest() {
+    for (Allowance& request : requests) {
       EXPECT_OK(request.TakePoints({}, 1));
     }
   }
 
-  std::list<RequestMemory> requests = std::list<RequestMemory>(10);
-  RequestMemory late;
+  std::list<Allowance> requests = std::list<Allowance>(10);
+  Allowance late;
 };
 
-TEST_F(RequestMemoryTest, ARequestTakesAWholeMillionOfTheSharedPointsAndNoSecondOne) {
+TEST_F(AllowanceTest, ARequestTakesAWholeMillionOfTheSharedPointsAndNoSecondOne) {
   EXPECT_OK(requests.front().TakePoints(Ended(), Million));
   EXPECT_FAILS(late.TakePoints(Ended(), 1), ErrCanceled);
-  for (RequestMemory& request : requests) {
+  for (Allowance& request : requests) {
     EXPECT_FAILS(late.TakePoints(Ended(), 1), ErrCanceled);
     request.KeepPoints(9 * Million / 10);
   }
   EXPECT_OK(late.TakePoints(Ended(), 1));
 
-  RequestMemory later;
+  Allowance later;
   EXPECT_FAILS(later.TakePoints(Ended(), 1), ErrCanceled);
   requests.pop_front();
   EXPECT_FAILS(later.TakePoints(Ended(), 1), ErrCanceled) << "only 900,000 are free";
@@ -46,17 +46,17 @@ TEST_F(RequestMemoryTest, ARequestTakesAWholeMillionOfTheSharedPointsAndNoSecond
   requests.pop_front();
 }
 
-TEST_F(RequestMemoryTest, ARequestThatWaitsHoldsNoPoints) {
-  RequestMemory& one = requests.front();
-  RequestMemory& other = requests.back();
+TEST_F(AllowanceTest, ARequestThatWaitsHoldsNoPoints) {
+  Allowance& one = requests.front();
+  Allowance& other = requests.back();
   one.KeepPoints(Million / 2);
   other.KeepPoints(Million / 2);
   EXPECT_OK(late.TakePoints(Ended(), 1));
   EXPECT_FAILS(one.TakePoints(Ended(), 1), ErrCanceled);
   EXPECT_OK(other.TakePoints(Ended(), 1));
 
-  std::list<RequestMemory> inPlaces(4);
-  for (RequestMemory& request : inPlaces) {
+  std::list<Allowance> inPlaces(4);
+  for (Allowance& request : inPlaces) {
     EXPECT_OK(request.TakePoints(Ended(), Million + 1));
     EXPECT_OK(request.TakePoints(Ended(), 1)) << "a request with a place needs no points";
   }
@@ -66,10 +66,10 @@ TEST_F(RequestMemoryTest, ARequestThatWaitsHoldsNoPoints) {
   EXPECT_OK(one.TakePoints(Ended(), 1));
 }
 
-TEST_F(RequestMemoryTest, ConcurrentCallsOfOneRequestGiveEachPointBackOnce) {
+TEST_F(AllowanceTest, ConcurrentCallsOfOneRequestGiveEachPointBackOnce) {
   requests.pop_front();
   {
-    RequestMemory shared;
+    Allowance shared;
     std::list<std::jthread> calls;
     for (size_t call = 0; call < 4; ++call) {
       calls.emplace_back([&, call] {
@@ -81,7 +81,7 @@ TEST_F(RequestMemoryTest, ConcurrentCallsOfOneRequestGiveEachPointBackOnce) {
     }
   }
   EXPECT_OK(late.TakePoints(Ended(), 1));
-  RequestMemory later;
+  Allowance later;
   EXPECT_FAILS(later.TakePoints(Ended(), 1), ErrCanceled);
 }
 

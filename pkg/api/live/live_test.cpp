@@ -399,7 +399,7 @@ TEST_P(LiveAPITest, ALargeAnswerOfTestDataTakesAPlaceUntilTheClientHasIt) {
   client->Send(query);
   client->ReadThrough(R"({"id":1,"data")");
 
-  std::array<tsdb::RequestMemory, 4> others;
+  std::array<tsdb::Allowance, 4> others;
   const int64_t much = 2 << 20;
   for (int i = 0; i < 3; ++i) {
     EXPECT_OK(others[i].Take(ctx, much));

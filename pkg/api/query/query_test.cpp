@@ -56,7 +56,7 @@ class Recorder final : public backend::QueryDataHandler {
   }
 
   std::vector<backend::QueryDataRequest> Asked;
-  std::set<tsdb::Allowance> Allowances;
+  std::set<std::shared_ptr<tsdb::Allowance>> Allowances;
   /// For each frame, whether the request still had its allowance when the frame went.
   tasks::Queue<bool> WithinAllowance{100};
   /// What an HTTP request of the back end carried when it arrived.

@@ -27,7 +27,7 @@ class Budget {
   Budget() = default;
   /// For a request whose answer somebody may read slowly, and which therefore has an allowance (`tsdb::WithAllowance`).
   /// Beyond 100,000 points plus ten times what was answered, `Take` needs points that all requests share
-  /// (`tsdb::RequestMemory::TakePoints`), and waits for them. Alert rules have no allowance, and wait for nobody.
+  /// (`tsdb::Allowance::TakePoints`), and waits for them. Alert rules have no allowance, and wait for nobody.
   explicit Budget(const Context& ctx);
   Budget(const Budget&) = delete;
   Budget& operator=(const Budget&) = delete;
@@ -53,7 +53,7 @@ class Budget {
   bool HoldsMuch() const;
 
   const Context ctx;
-  const tsdb::Allowance allowance;  ///< Null for those who never wait.
+  const std::shared_ptr<tsdb::Allowance> allowance;  ///< Null for those who never wait.
   Room answered;
   Room taken;
   bool needsPlace = false;

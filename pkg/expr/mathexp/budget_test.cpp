@@ -26,8 +26,8 @@ TEST(Budget, MuchMoreThanWasAnsweredNeedsAPlace) {
       {{std::vector(5'000, number)}, 1, 50'000, false},
       {{std::vector(5'000, number)}, 150'000, 1, true},
   };
-  std::array<tsdb::RequestMemory, 10> others;  // They have all points.
-  for (tsdb::RequestMemory& other : others) {
+  std::array<tsdb::Allowance, 10> others;  // They have all points.
+  for (tsdb::Allowance& other : others) {
     ASSERT_OK(other.TakePoints({}, 1));
   }
   for (const auto& [answered, points, values, needsPlace] : cases) {

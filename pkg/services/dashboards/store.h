@@ -59,8 +59,7 @@ class Store {
                                                    bool overwrite) = 0;
 
   /// Stores a new version. Of several writers who have read the same version one succeeds, and the others get
-  /// `ErrDashboardChangedElsewhere`. The command's model then has the id, uid and version of the row; after a failure
-  /// it is as it was.
+  /// `ErrDashboardChangedElsewhere`.
   virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
                                                   const BeforeCommitFunc& beforeCommit = {}) = 0;
 

@@ -1,9 +1,8 @@
 #pragma once
 
 #include <functional>
-#include <variant>
 
-#include "base/tasks/queue.h"
+#include "base/tasks/semaphore.h"
 #include "pkg/services/screenshot/screenshot.h"
 
 namespace lumeris::screenshot {
@@ -15,16 +14,16 @@ class TokenRateLimiter {
 
   /// Fails without calling `take` when the context ends first.
   Result<Screenshot> Do(const Context& ctx, const std::function<Result<Screenshot>(const Context&)>& take) {
-    TRY(tokens.Send(ctx, {}));
+    TRY(tokens.Acquire(ctx));
     const struct Return {
-      tasks::Queue<std::monostate>& tokens;
-      ~Return() { tokens.Poll(); }
+      tasks::Semaphore& tokens;
+      ~Return() { tokens.Release(); }
     } atTheEnd{tokens};
     return take(ctx);
   }
 
  private:
-  tasks::Queue<std::monostate> tokens;  ///< One for each screenshot that is being taken.
+  tasks::Semaphore tokens;
 };
 
 }  // namespace lumeris::screenshot

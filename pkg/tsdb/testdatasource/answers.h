@@ -16,7 +16,7 @@ using tsdb::ErrTooMuchData;
 
 /// The memory that the frames of one request may still take, since a query of a few bytes can ask for any number of
 /// series and points. Whoever makes something takes its share first, also for a point that is then left out. That may
-/// wait until other requests are answered (`tsdb::RequestMemory`). Nothing more is given once the context has ended.
+/// wait until other requests are answered (`tsdb::Allowance`). Nothing more is given once the context has ended.
 class Budget {
  public:
   explicit Budget(const Context& ctx) : ctx(ctx), allowance(tsdb::AllowanceOf(ctx)) {}
@@ -32,7 +32,7 @@ class Budget {
   Result<> Take(int64_t bytes) { return allowance->Take(ctx, bytes); }
 
   const Context ctx;
-  const tsdb::Allowance allowance;
+  const std::shared_ptr<tsdb::Allowance> allowance;
 };
 
 /// Makes the frames of one query. An error fails the whole request, except for `ErrTooMuchData`.

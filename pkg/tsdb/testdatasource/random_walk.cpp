@@ -124,7 +124,7 @@ Result<backend::QueryDataResponse> HandleRandomWalkTableScenario(const Context& 
 
 Result<backend::QueryDataResponse> HandleRandomWalkSlowScenario(const Context& ctx,
                                                                 const backend::QueryDataRequest& request) {
-  // All the sleeping comes first: who has a place (`tsdb::RequestMemory`) keeps others waiting.
+  // All the sleeping comes first: who has a place (`tsdb::Allowance`) keeps others waiting.
   for (const backend::DataQuery& query : request.Queries) {
     const Json model = simplejson::NewJson(query.JSON).Or(Json());
     TRY(tasks::Sleep(ctx, ParsePlainDuration(model.Get("stringInput").MustString()).Or(Duration())));

@@ -79,7 +79,7 @@ class DashboardStore final : public Store {
   Result<> SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) override;
 
  private:
-  /// Saves a copy of the command's model, and leaves that of the caller alone.
+  /// Saves a copy of the command's model, which the caller may share.
   Result<models::Dashboard> Save(DBSession& session, models::SaveDashboardCommand command);
 
   /// Tells the search index, if it is in use.

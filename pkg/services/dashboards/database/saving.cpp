@@ -181,16 +181,6 @@ simplejson::Json CopyOf(const simplejson::Json& model) {
   return simplejson::Json(std::move(copy));
 }
 
-/// Makes the caller's model that of the saved row. Until then it must not change: an attempt that fails would leave
-/// behind a version that doesn't exist.
-models::Dashboard ShareModel(models::Dashboard saved, const models::SaveDashboardCommand& command) {
-  saved.Data = command.Dashboard;
-  saved.SetId(saved.Id);
-  saved.SetUid(saved.Uid);
-  saved.SetVersion(saved.Version);
-  return saved;
-}
-
 Result<> InsertVersion(DBSession& session, const models::Dashboard& saved, int64_t parentVersion,
                        const models::SaveDashboardCommand& command, const Time& now) {
   // The database copies the document itself.
@@ -254,13 +244,11 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
 
 Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
                                                         const BeforeCommitFunc& beforeCommit) {
-  models::Dashboard saved =
-      TRY(uses.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Dashboard> {
-        models::Dashboard dashboard = TRY(Save(*db::CarriedTransaction(inside), command));
-        TRY(beforeCommit ? beforeCommit(inside, dashboard) : Result<>());
-        return dashboard;
-      }));
-  return ShareModel(std::move(saved), command);
+  return uses.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Dashboard> {
+    models::Dashboard saved = TRY(Save(*db::CarriedTransaction(inside), command));
+    TRY(beforeCommit ? beforeCommit(inside, saved) : Result<>());
+    return saved;
+  });
 }
 
 Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context& ctx,

@@ -34,21 +34,22 @@ ON_ALL_DATABASES(SavingTest);
 
 TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
   InsertRow(store, "dashboard", {{"id", 9}, {"org_id", 1}, {"is_folder", true}});
-  const simplejson::Json model =
-      MUST(simplejson::NewJson(R"({"title":"Sales","tags":["b","a"],"version":7,"n":1.50})"));
-  SaveDashboardCommand command{.Dashboard = model, .UserId = 5, .Message = "first", .OrgId = 1, .FolderId = 9};
+  const std::string model = R"({"n":1.50,"tags":["b","a"],"title":"Sales","version":7})";
+  SaveDashboardCommand command{
+      .Dashboard = MUST(simplejson::NewJson(model)), .UserId = 5, .Message = "first", .OrgId = 1, .FolderId = 9};
   const Time created = around.Clock.Now();
   const Dashboard first = MUST(dashboards->SaveDashboard(ctx, command));
   EXPECT_GE(first.Uid.size(), 9u);
+  EXPECT_EQ(MUST(command.Dashboard.Encode()), model);
   EXPECT_EQ(catalogue.ApiModelsDashboardInsert.Value(), 1);
 
-  // The caller's model has become that of the row, so it can be changed and saved again.
   around.Clock.Advance(1h);
   command.Message = "second";
   command.UserId = 0;
   command.FolderId = 0;
   command.RestoredFrom = 1;
-  simplejson::Json(model).Set("tags", json::Value::Array({"a", "c"}));
+  command.Dashboard = first.Data;
+  command.Dashboard.Set("tags", json::Value::Array({"a", "c"}));
   const Dashboard second = MUST(dashboards->SaveDashboard(ctx, command));
   EXPECT_EQ(second.Id, first.Id);
 
@@ -71,7 +72,8 @@ TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
               ElementsAre(Row{"2"}));
   EXPECT_THAT(Query("SELECT term FROM dashboard_tag ORDER BY id"), ElementsAre(Row{"a"}, Row{"c"}));
 
-  simplejson::Json(model).Del("tags");
+  command.Dashboard = second.Data;
+  command.Dashboard.Del("tags");
   MUST(dashboards->SaveDashboard(ctx, command));
   EXPECT_EQ(CountRows(store, "dashboard_tag"), 0);
   EXPECT_EQ(CountRows(store, "entity_event"), 0);

@@ -26,7 +26,7 @@ class DashboardVersionsTest : public testkit::ConsoleTest {
     command.Dashboard.Set("title", title);
     for (int time = 1; time <= times; ++time) {
       command.Message = text::Format("save %d", time);
-      MUST(graph.DashboardStore->SaveDashboard(ctx, command));
+      command.Dashboard = MUST(graph.DashboardStore->SaveDashboard(ctx, command)).Data;
     }
     return command.Dashboard.Get("id").MustInt64();
   }

@@ -372,9 +372,7 @@ TEST_P(ProvisionedDataSourcesTest, WaitForTheTargetThatAnotherServerIsMakingAnew
     return applied;
   });
   // It looks for the target again and again.
-  while (graph.Metrics->DbDatasourceQueryById.Value() < 30 && !hasEnded) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(hasEnded ? 30 : graph.Metrics->DbDatasourceQueryById.Value(), testing::Ge(30));
   MUST(graph.DataSources->AddDataSource(ctx, {.Name = "late", .Type = "graphite", .Uid = "late", .OrgId = MainOrgID}));
   ASSERT_OK(server.Wait());
   EXPECT_THAT(Correlations(), SizeIs(1));
@@ -443,9 +441,7 @@ TEST_P(ProvisionedDataSourcesTest, AreDeletedDespiteADeadlock) {
     constexpr std::string_view waiting =
         "SELECT variable_value FROM information_schema.global_status "
         "WHERE variable_name = 'INNODB_ROW_LOCK_CURRENT_WAITS' AND variable_value > 0";
-    while (TRY(graph.SQLStore->NewSession(ctx).SQL(waiting).Find<int64_t>()).empty()) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(MUST(graph.SQLStore->NewSession(ctx).SQL(waiting).Find<int64_t>()), testing::Not(IsEmpty()));
     return session.Exec("UPDATE correlation SET label = 'x' WHERE uid = ?", uids.front()).Status();
   }));
   EXPECT_OK(server.Wait());

@@ -52,9 +52,7 @@ class ProvisioningServiceTest : public ::testing::Test {
   /// Waits until the dashboard has the title, which it gets in the background.
   static void Await(Caller& caller, const std::string& uid, const std::string& title) {
     const std::string wanted = text::Format(R"({"dashboard":{"title":%q}})", title);
-    while (!testing::Value(caller.Get("/api/dashboards/uid/" + uid), Answered(200, wanted))) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(caller.Get("/api/dashboards/uid/" + uid), Answered(200, wanted));
   }
 
   const TempFolder folder;

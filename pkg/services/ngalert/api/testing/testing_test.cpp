@@ -46,7 +46,7 @@ TEST_F(TestingAPITest, EvaluatesWithoutSaving) {
 }
 
 TEST(TestingAPI, TestingARuleWaitsForAPlaceBeforeALargeComputation) {
-  tasks::Queue<tsdb::Allowance> allowances(1);
+  tasks::Queue<std::shared_ptr<tsdb::Allowance>> allowances(1);
   Console console;
   const web::Middleware keepAllowance = [&](http::Handler handler) -> http::Handler {
     return [&, handler = std::move(handler)](http::ResponseWriter& writer, http::Request& request) {
@@ -72,8 +72,8 @@ TEST(TestingAPI, TestingARuleWaitsForAPlaceBeforeALargeComputation) {
   EXPECT_THAT(admin.Post(Tested, Condition("C", rule)),
               Answered(200, R"({"instances":[{"data":{"values":[["Alerting"],["[ var='C' labels={} value=2 ]"]]}}]})"));
 
-  const tsdb::Allowance tested = MUST(allowances.Receive({}));
-  std::array<tsdb::RequestMemory, 4> others;
+  const std::shared_ptr<tsdb::Allowance> tested = MUST(allowances.Receive({}));
+  std::array<tsdb::Allowance, 4> others;
   for (int i = 0; i < 3; ++i) {
     EXPECT_OK(others[i].TakePlace({}));
   }

@@ -108,19 +108,6 @@ class ChangeLogTest : public sqlstore::testkit::StoreTest {
     return hosts;
   }
 
-  /// Lets time pass until something has come true.
-  testing::AssertionResult ComesTrue(const std::function<bool()>& condition, Duration step = 0s) {
-    const CancelScope limited = ctx.WithTimeout(60s);
-    while (!condition()) {
-      if (limited.IsDone()) {
-        return testing::AssertionFailure() << "not within a minute";
-      }
-      around.Clock.Advance(step);
-      std::this_thread::yield();
-    }
-    return testing::AssertionSuccess();
-  }
-
   const log::Logger logger = log::New("ngalert");
   dashboards::testkit::IdleDashboards dashboards;
   const std::unique_ptr<tag::Service> tags = tag::ProvideService(store);
@@ -155,7 +142,7 @@ TEST_P(ChangeLogTest, OfTwoServersTheSecondWritesWhatIsMissing) {
 
   around.Clock.Advance(5s);
   hosts.emplace_back("A");
-  EXPECT_TRUE(ComesTrue([&] { return History().size() >= hosts.size(); }));
+  EXPECT_SOON(History(), SizeIs(testing::Ge(hosts.size())));
   second.Log.reset();
   EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
   EXPECT_EQ(second.Database.Reads, 1);
@@ -179,9 +166,9 @@ TEST_P(ChangeLogTest, WhatHappensWhileTheDatabaseIsAwayIsWrittenAfterwards) {
     server->Database.IsDown = true;
     Alert(*server, hosts);
   }
-  EXPECT_TRUE(ComesTrue([&] { return second.Database.Reads > 1; }, 1s));
+  EXPECT_SOON((around.Clock.Advance(1s), second.Database.Reads.load()), testing::Gt(1));
   first.Database.IsDown = false;
-  EXPECT_TRUE(ComesTrue([&] { return History().size() == hosts.size(); }, 1s));
+  EXPECT_SOON((around.Clock.Advance(1s), History()), SizeIs(hosts.size()));
   second.Database.IsDown = false;
   around.Clock.Advance(10s);
   first.Log.reset();
@@ -243,7 +230,7 @@ TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
     }
     Alert(server, {host});
     around.Clock.Advance(5s);
-    EXPECT_TRUE(ComesTrue([&] { return std::ranges::count(History(), host) > 0; }));
+    EXPECT_SOON(History(), testing::Contains(host));
     server.Log.reset();
     EXPECT_THAT(log.Find("error saving alert annotation"), SizeIs(20));
   }
