@@ -213,10 +213,10 @@ TEST_P(ChangeLogTest, AChangeOutlastsAFullDisk) {
   Server server(*this, 0);
   server.Database.IsFull = true;
   Alert(server, {"a"});
-  EXPECT_TRUE(ComesTrue([&] { return server.Database.Saves >= 10; }, 1s));
+  EXPECT_SOON((around.Clock.Advance(1s), server.Database.Saves.load()), testing::Ge(10));
   EXPECT_THAT(log.Find("alert annotations wait until the database has room"), Not(IsEmpty()));
   server.Database.IsFull = false;
-  EXPECT_TRUE(ComesTrue([&] { return !History().empty(); }, 1s));
+  EXPECT_SOON((around.Clock.Advance(1s), History()), Not(IsEmpty()));
   EXPECT_THAT(History(), UnorderedElementsAre("a"));
 }
 
