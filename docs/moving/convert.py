@@ -1,8 +1,9 @@
-"""Prints Prometheus' alert rules as a file for conf/provisioning/alerting.
+"""Prints Prometheus' alert rules as a file for conf/provisioning/alerting, and complains of what it has to leave out.
 
 convert.py PROMETHEUS.YML DATA_SOURCE_UID
 """
 
+import collections
 import glob
 import hashlib
 import os
@@ -10,6 +11,12 @@ import re
 import sys
 
 import yaml
+
+# Words that fail or find nothing in the console's templates.
+FOREIGN = re.compile(
+    r"{{[^}]*\b(define|externalLabels|ExternalLabels|externalURL|ExternalURL|graphLink|now|parseDuration|pathPrefix"
+    r"|query|stripDomain|stripPort|tableLink|toDuration|toTime|urlQueryEscape)\b"
+)
 
 
 class Texts(yaml.SafeLoader):  # Numbers stay as they are written.
@@ -21,25 +28,48 @@ def read(file):
         return yaml.load(opened, Texts) or {}
 
 
+def complain(place, complaint):
+    print(f"{place}: {complaint}", file=sys.stderr)
+
+
+def complain_of_unknown(place, settings, known):
+    for name in sorted(settings.keys() - known):
+        complain(place, f"{name} is left out")
+
+
 def seconds(duration):
-    units = {"s": 1, "m": 60, "h": 3600, "d": 86400}
-    return sum(int(number) * units[unit] for number, unit in re.findall("([0-9]+)([smhd])", duration))
+    units = {"ms": 0.001, "s": 1, "m": 60, "h": 3600, "d": 86400, "w": 604800, "y": 31536000}
+    return sum(int(number) * units[unit] for number, unit in re.findall("([0-9]+)(ms|[smhdwy])", duration))
 
 
-def expanded(template):
-    """The template with the $value that it knows."""
-    return "{{ with $values.A }}{{ $value := .Value }}" + template + "{{ end }}" if "{{" in template else template
+def literal(text):
+    """Everywhere but in annotations and queries, the console takes "$" for a variable of the environment."""
+    return text.replace("$", "$$")
 
 
-def converted(rule, folder, labels):
-    labels = labels | (rule.get("labels") or {})
+def expanded(place, templates):
+    """The templates with the $labels and the $value that they know."""
+    texts = {}
+    for name, text in templates.items():
+        for word in FOREIGN.findall(text):
+            complain(place, f"{word} doesn't work in {name}")
+        if "{{" in text:
+            # A label that a series doesn't have is empty, and not "<no value>".
+            text = re.sub(r"(\$labels|\.Labels)\.(\w+)", r'(index \1 "\2")', text)
+            text = "{{ with $values.A }}{{ $labels := .Labels }}{{ $value := .Value }}" + text + "{{ end }}"
+        texts[name] = text
+    return texts
+
+
+def converted(place, rule, uid, labels):
+    complain_of_unknown(place, rule, {"alert", "annotations", "expr", "for", "labels"})
+    labels = external | expanded(place, labels | (rule.get("labels") or {}))
     return {
-        "uid": hashlib.sha1(f"{folder}/{rule['alert']}".encode()).hexdigest(),
-        "title": rule["alert"],
+        "uid": uid,
+        "title": literal(rule["alert"]),
         "for": rule.get("for", "0s"),
-        # In labels, the console takes "$" for a variable of the environment, but not in annotations.
-        "labels": {name: expanded(value).replace("$", "$$") for name, value in labels.items()},
-        "annotations": {name: expanded(value) for name, value in (rule.get("annotations") or {}).items()},
+        "labels": {name: literal(text) for name, text in labels.items()},
+        "annotations": expanded(place, rule.get("annotations") or {}),
         "condition": "B",
         "noDataState": "OK",
         "execErrState": "Error",
@@ -60,20 +90,50 @@ def converted(rule, folder, labels):
 
 
 settings = read(sys.argv[1])
+complain_of_unknown(sys.argv[1], settings.get("alerting") or {}, {"alertmanagers"})
 common = settings.get("global") or {}
+external = {  # Prometheus adds them to alerts that don't have such labels.
+    name: "{{ with $labels." + name + " }}{{ . }}{{ else }}" + text + "{{ end }}"
+    for name, text in (common.get("external_labels") or {}).items()
+}
+
 os.chdir(os.path.dirname(os.path.abspath(sys.argv[1])))
-groups, titles = {}, set()
-for file in sorted(sum(map(glob.glob, settings.get("rule_files") or []), [])):
+files = set()
+for pattern in settings.get("rule_files") or []:
+    found = glob.glob(pattern, include_hidden=True)
+    files.update(map(os.path.normpath, found))
+    if not found:
+        complain(sys.argv[1], f"{pattern} finds no file")
+
+groups = []
+taken = set()
+copies = collections.Counter()
+for file in sorted(files):
     for group in read(file).get("groups") or []:
-        interval = seconds(group.get("interval", common.get("evaluation_interval", "1m")))
+        name = group["name"]
+        complain_of_unknown(f"{file}: {name}", group, {"interval", "labels", "name", "rules"})
+        interval = seconds(group.get("interval", "")) or seconds(common.get("evaluation_interval", "")) or 60
+        parts = {}  # By folder, of which none can have two groups or two rules of one name.
         for rule in group.get("rules") or []:
             if "record" in rule:
                 continue
+            title = rule["alert"]
             folder = os.path.splitext(os.path.basename(file))[0]
-            while (folder, rule["alert"]) in titles:
+            while (
+                folder.lower() == "general"  # Has the dashboards that are in no folder.
+                or ("rule", folder, title) in taken
+                or ("group", folder, name) in taken and folder not in parts
+            ):
                 folder += " more"
-            titles.add((folder, rule["alert"]))
-            kept = {"name": group["name"], "folder": folder, "interval": f"{max(interval // 10, 1)}0s", "rules": []}
-            rules = groups.setdefault((folder, group["name"]), kept)["rules"]
-            rules.append(converted(rule, folder, common.get("external_labels") or {}))
-print(yaml.safe_dump({"apiVersion": 1, "groups": list(groups.values())}, sort_keys=False, allow_unicode=True))
+            taken |= {("rule", folder, title), ("group", folder, name)}
+            copies[file, title] += 1
+            # By its uid, the console finds the rule again when the files have changed.
+            uid = hashlib.sha1(f"{sys.argv[2]}/{file}/{copies[file, title]}/{title}".encode()).hexdigest()
+            rules = parts.setdefault(folder, [])
+            rules.append(converted(f"{file}: {title}", rule, uid, group.get("labels") or {}))
+        for folder, rules in parts.items():
+            place = {"name": literal(name), "folder": literal(folder), "interval": f"{max(int(interval) // 10, 1)}0s"}
+            groups.append(place | {"rules": rules})
+if not groups:
+    sys.exit(f"{sys.argv[1]}: no alert rules")
+print(yaml.safe_dump({"apiVersion": 1, "groups": groups}, sort_keys=False, allow_unicode=True))
