@@ -87,7 +87,9 @@ TEST_P(PagesTest, SayWhatIsMissingWithoutAFrontEnd) {
 
   const auto session = console.As(console.Admin()).Cookies;
   const Browser::Visit home = Open(console, "/", session);
-  EXPECT_THAT(home.Text, AllOf(HasSubstr("You are signed in as admin"), HasSubstr("all its calls")));
+  EXPECT_THAT(home.Text, HasSubstr("You are signed in as admin"));
+  // What can be done comes before what is missing.
+  EXPECT_LT(home.Text.find("All calls of the HTTP API"), home.Text.find("No front end is installed"));
   EXPECT_THAT(home.Complaints, IsEmpty());
   EXPECT_THAT(Open(console, "/api/health").Text, HasSubstr(R"("database": "ok")"));
 
