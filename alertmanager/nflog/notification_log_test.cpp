@@ -1,7 +1,5 @@
 #include "alertmanager/nflog/notification_log.h"
 
-#include <thread>
-
 #include "base/tasks/group.h"
 #include "base/tasks/queue.h"
 #include "base/testkit/captured_log.h"
@@ -159,9 +157,7 @@ TEST(NotificationLog, IsStoredWithinASecondAfterEachChange) {
   const auto next = [&] {
     here.Clock.Advance(500ms);
     std::vector<uint64_t> firing = MUST(stored.Receive(Context().WithTimeout(30s)));
-    while (!here.Log.Lines().back().starts_with("debug Maintenance done")) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(here.Log.Lines().back(), testing::StartsWith("debug Maintenance done"));
     return firing;
   };
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));

@@ -327,9 +327,7 @@ TEST_F(SendingTest, AContactPointThatHangsHoldsFewThreadsAndDelaysNoOthers) {
     stage->Exec(flush, log, {Alert({})}, [&](Result<Stage::Passed> passed) { outcomes.Offer(std::move(passed)); });
   }
   EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
-  while (asked < 8) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(asked.load(), testing::Ge(8));
   EXPECT_LT(MUST(os::ReadDirectory("/proc/self/task")).size(), all / 2);
   flush.Cancel();
   for (size_t i = 0; i < all; ++i) {

@@ -157,11 +157,7 @@ TEST_F(AlertsTest, ForgetsResolvedAlertsAndCountsTheOthers) {
   ASSERT_OK(hooks.Deleted.Wait({}));
   EXPECT_THAT(alerts.GetPending(), ElementsAre(lasting));
   EXPECT_EQ(hooks.Calls.back(), "deleted a");
-  const auto awaitMarks = [&](size_t count) {
-    while (marker.Count(types::AlertState::Active) != count) {
-      std::this_thread::yield();
-    }
-  };
+  const auto awaitMarks = [&](size_t count) { EXPECT_SOON(marker.Count(types::AlertState::Active), count); };
   awaitMarks(0);
   // A group that has yet to notify of the resolved alert asks whether it is muted.
   marker.SetInhibited(ending->Fingerprint(), {});

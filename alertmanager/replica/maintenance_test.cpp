@@ -1,7 +1,5 @@
 #include "alertmanager/replica/maintenance.h"
 
-#include <thread>
-
 #include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
@@ -56,9 +54,7 @@ TEST(Maintenance, FollowsChangesAndTriesAgainAfterAFailure) {
     maintenance.NoteChange();
   }
   EXPECT_EQ(next(1s), 1s);
-  while (log.Lines().back() != "info Running maintenance failed err=disk full") {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(log.Lines().back(), "info Running maintenance failed err=disk full");
   EXPECT_EQ(next(20s), 21s);
   EXPECT_EQ(next(15min), 15min + 21s);
   maintenance.NoteChange();
@@ -80,9 +76,7 @@ TEST(Maintenance, AChangeDuringAFailureWaitsNoLongerThanOthers) {
   for (const Duration due : {1s, 2s}) {
     clock.Advance(1s);
     EXPECT_EQ(MUST(runs.Receive(Context().WithTimeout(30s))), due);
-    while (!log.Lines().back().starts_with("info Running maintenance failed")) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(log.Lines().back(), testing::StartsWith("info Running maintenance failed"));
   }
 }
 
@@ -108,9 +102,7 @@ TEST(Maintenance, LeavesTimeForOthersAfterLongWork) {
     clock.Advance(took);
     const Instant end = clock.Monotonic();
     ends.Offer(size);
-    while (!log.Lines().back().ends_with(text::Format("size=%d", size))) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(log.Lines().back(), testing::EndsWith(text::Format("size=%d", size)));
     clock.AwaitTimers(1);
     EXPECT_EQ(next(pause) - end, pause);
     ++size;

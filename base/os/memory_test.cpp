@@ -74,9 +74,7 @@ void AwaitReturnOfFreedMemory() {
   lumeris::testkit::ManualClock clock;
   tasks::Group group;
   group.Start([&](const Context& ctx) { return ReturnFreedMemory(ctx, clock); });
-  while (ResidentPages() > before + Blocks) {
-    clock.Advance(1min);
-  }
+  EXPECT_SOON((clock.Advance(1min), ResidentPages()), testing::Le(before + Blocks));
 }
 
 TEST(MemoryDeathTest, IsGivenBackAfterWork) {

@@ -62,11 +62,7 @@ class Asking {
     terminal = Descriptor(ours);
   }
 
-  void AwaitSilence() const {
-    while (ShowsWhatIsTyped()) {
-      sched_yield();
-    }
-  }
+  void AwaitSilence() const { EXPECT_SOON(ShowsWhatIsTyped(), false); }
 
   bool ShowsWhatIsTyped() const {
     termios settings{};

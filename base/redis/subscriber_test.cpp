@@ -54,8 +54,7 @@ TEST_F(RedisSubscriber, HearsAllFromTheConfirmationOnAndSurvivesARestart) {
   server.Stop();
   server.Start();
   clock.Advance(2s);
-  while (MUST(client.Do(ctx, {"PUBLISH", "b", "back"})).Integer == 0) {
-  }
+  EXPECT_SOON(MUST(client.Do(ctx, {"PUBLISH", "b", "back"})).Integer, testing::Gt(0));
   EXPECT_EQ(Next(), "b back");
   EXPECT_EQ(MUST(client.Do(ctx, {"PUBLISH", "a", "x"})).Integer, 0);
 }

@@ -91,9 +91,7 @@ void ExpectThatCallersShare(std::string_view driver, const std::string& dataSour
       others.push_back(MUST(db->Query(ctx, "SELECT 1")));
     }
   });
-  while (db->Stats().WaitCount == 0) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(db->Stats().WaitCount, ::testing::Gt(0));
   MUST(first.Close());
   caller.join();
   EXPECT_THAT(others, ::testing::SizeIs(::testing::Ge(10)));

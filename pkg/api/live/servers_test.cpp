@@ -60,10 +60,6 @@ TEST(LiveServers, AreOneToTheirUsers) {
 
 TEST(LiveStreams, FollowTheirDataSource) {
   const testkit::LogCapture log;
-  const auto await = [&](std::string_view message, size_t count) {
-    while (log.Find(message).size() < count) {
-    }
-  };
   Console console(Console::Options{.RealTime = true});
   Caller admin = console.As(console.Admin());
   const std::string source = R"({"name":"%s","uid":"t","type":"testdata","access":"proxy"})";
@@ -73,12 +69,12 @@ TEST(LiveStreams, FollowTheirDataSource) {
   EXPECT_THAT(client.Read(), HasSubstr(R"({"event":"message","channel":"1/ds/t/random-20Hz-stream","data":)"));
 
   EXPECT_THAT(admin.Put("/api/datasources/uid/t", text::Format(source, "new")), Answered(200));
-  await("New stream call", 2);
+  EXPECT_SOON(log.Find("New stream call"), testing::SizeIs(testing::Ge(2)));
   EXPECT_THAT(client.Read(), HasSubstr(R"("event":"message")"));
   EXPECT_TRUE(log.Find("Stream cleanly finished").empty());
 
   EXPECT_THAT(admin.Delete("/api/datasources/uid/t"), Answered(200));
-  await("Stream cleanly finished", 1);
+  EXPECT_SOON(log.Find("Stream cleanly finished"), testing::SizeIs(1));
 }
 
 }  // namespace

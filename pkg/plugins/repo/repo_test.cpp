@@ -160,9 +160,7 @@ TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
     clock.Advance(1s);
   }
   EXPECT_FALSE(ended);
-  while (!ended) {
-    clock.Advance(1s);
-  }
+  ASSERT_SOON((clock.Advance(1s), ended.load()), true);
   EXPECT_FAILS(download.Wait(), HasSubstr("the repository has stopped sending"));
 }
 

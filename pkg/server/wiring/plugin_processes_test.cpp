@@ -51,12 +51,8 @@ class PluginProcesses : public testing::Test {
 
 TEST_F(PluginProcesses, ComeBackWhenKilledAndGoWithTheServer) {
   const auto next = [&](const std::string& id, pid_t former) {
-    const Instant end = tasks::DeadlineAfter(1min);
     pid_t process = former;
-    while (process == former && tasks::Clock::System().Monotonic() < end) {
-      process = ProcessOf(id).Or(former);
-    }
-    EXPECT_NE(process, former) << id;
+    EXPECT_SOON(process = ProcessOf(id).Or(former), testing::Ne(former)) << id;
     return process;
   };
   std::vector<pid_t> processes;
@@ -96,8 +92,7 @@ TEST_F(PluginProcesses, ServeTheRequestsThatAStopWaitsFor) {
 
   tasks::Group stopping;
   stopping.Start([&](const Context& ctx) { return console->Services().Server->Shutdown(ctx, "test"); });
-  while (net::Dial({}, net::Network::TCP, console->Address())) {
-  }
+  EXPECT_SOON(net::Dial({}, net::Network::TCP, console->Address()).Ok(), false);
   for (int i = 0; i < 100; ++i) {  // Time enough for processes to end that were told to.
     ASSERT_OK(ProcessOf("vault").Status());
   }

@@ -235,10 +235,7 @@ TEST(LastUseStampsTest, WritesOnceASecondForEachKeyUnlessThatFails) {
     }
     stamps.Stamp(2, logger);
     stamps.Stamp(9, logger);
-    while (written[8] < 2) {
-      stamps.Stamp(8, logger);
-      std::this_thread::yield();
-    }
+    EXPECT_SOON((stamps.Stamp(8, logger), written[8].load()), testing::Ge(2));
   }
   EXPECT_EQ(written[1], 2);
   EXPECT_EQ(written[2], 1);

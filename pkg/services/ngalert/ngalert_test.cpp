@@ -1,7 +1,5 @@
 #include "pkg/services/ngalert/ngalert.h"
 
-#include <thread>
-
 #include "alertmanager/api/v2/models/models.h"
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
@@ -220,9 +218,7 @@ TEST(UnifiedAlerting, KeepsItsSilencesWhenTheServerIsKilled) {
                      .StartsAt = Time(installation.Clock.Now())};
   const std::string id = MUST(own(*killed)->CreateSilence({}, silence));
   installation.Clock.Advance(1s);
-  while (!MUST(installation.Services().KVStore->Get({}, 1, "alertmanager", "silences"))) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(MUST(installation.Services().KVStore->Get({}, 1, "alertmanager", "silences")), testing::Ne(std::nullopt));
   killed.reset();  // Its background services don't run, so nothing is saved at the end.
   const Console next({.Beside = &installation});
   EXPECT_OK(own(next)->GetSilence(id));
@@ -232,9 +228,7 @@ TEST(UnifiedAlerting, IsThereForANewOrganisationAtOnce) {
   const lumeris::testkit::LogCapture log;
   Console console;
   console.Start();
-  while (log.Find("starting MultiOrg Alertmanager").empty()) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(log.Find("starting MultiOrg Alertmanager"), testing::Not(testing::IsEmpty()));
   lumeris::testkit::Caller admin = console.As(console.Admin());
   EXPECT_THAT(admin.Post("/api/orgs", R"({"name":"New"})"), Answered(200, R"({"orgId":2})"));
   EXPECT_THAT(admin.With("X-Zephrin-Org-Id", "2")

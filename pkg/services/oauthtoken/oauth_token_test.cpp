@@ -210,9 +210,7 @@ TEST_P(RotatingTokenTest, AllPanelsShareOneRefreshThatOutlivesThem) {
       return {};
     });
   }
-  while (log.Find(RunOut).size() < 12) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(log.Find(RunOut), testing::SizeIs(12));
   mayAnswer.Set();
   MUST(panels.Wait());
 
@@ -232,9 +230,7 @@ TEST_P(RotatingTokenTest, ServersTakeTurns) {
         EXPECT_EQ(AccessToken(*second, ann), "for ann");
         return {};
       });
-      while (provider.Requests().size() == 1 && log.Find(Waiting).empty()) {
-        std::this_thread::yield();
-      }
+      EXPECT_SOON(log.Find(Waiting), testing::Not(testing::IsEmpty()));
     }
   };
   EXPECT_EQ(AccessToken(ann), "for ann");
@@ -267,12 +263,10 @@ TEST_P(RotatingTokenTest, AStopWaitsForAProviderAWhile) {
     MUST(asked.Wait({}));
     running.Cancel();
     console.Clock.Advance(4s);
-    if (!hangs) {
+    if (hangs) {
+      EXPECT_SOON((console.Clock.Advance(1s), answered.load()), true);
+    } else {
       mayAnswer->Set();
-    }
-    while (hangs && !answered) {
-      console.Clock.Advance(1s);
-      std::this_thread::yield();
     }
     MUST(panel.Wait());
     mayAnswer->Set();

@@ -1,7 +1,6 @@
 #include "pkg/infra/usagestats/statscollector/service.h"
 
 #include <atomic>
-#include <thread>
 
 #include "base/http/client.h"
 #include "base/http/testkit/test_server.h"
@@ -227,21 +226,16 @@ TEST_P(CollectorTest, RefreshesTheGaugesEveryHalfHour) {
   ASSERT_OK(store.Reset());
   Add("graphite", "proxy");
   prom::Gauge& graphite = gauges.StatTotalDatasource.With({"graphite"});
-  const auto await = [&](double count) {
-    while (graphite.Value() != count) {
-      std::this_thread::yield();
-    }
-  };
   tasks::Group running;
   running.Start([&](const Context& ctx) { return collector->Run(ctx); });
-  await(1);
+  EXPECT_SOON(graphite.Value(), 1);
   EXPECT_EQ(gauges.StatTotalUsers.Value(), 1);
   EXPECT_EQ(gauges.StatTotalAdmins.Value(), 1);
   EXPECT_EQ(gauges.StatTotalViewers.Value(), 0);
 
   Add("graphite", "proxy");
   around.Clock.Advance(30min);
-  await(2);
+  EXPECT_SOON(graphite.Value(), 2);
   running.Cancel();
   EXPECT_FAILS(running.Wait(), ErrCanceled);
 }

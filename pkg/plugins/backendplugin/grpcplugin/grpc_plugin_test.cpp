@@ -204,8 +204,7 @@ TEST_F(GRPCPluginTest, AProcessThatEndsIsMissedAtOnceAndCanBeStartedAgain) {
   const auto pid = [&] { return std::stoi(MUST(plugin->CheckHealth(ctx, {})).JSONDetails); };
   const pid_t first = pid();
   kill(first, SIGKILL);
-  while (!plugin->Exited()) {
-  }
+  EXPECT_SOON(plugin->Exited(), true);
   EXPECT_FAILS(plugin->CheckHealth(ctx, {}), PluginUnavailableError);
   MUST(plugin->Start(ctx));
   EXPECT_NE(pid(), first);
@@ -217,8 +216,7 @@ TEST_F(GRPCPluginTest, OnlyAProcessThatHasEndedByItselfIsRestarted) {
   EXPECT_FALSE(MUST(plugin->Restart(ctx))) << "it was never started";
   const auto kill = [&] {
     ::kill(std::stoi(MUST(os::ReadFile(process))), SIGKILL);
-    while (!plugin->Exited()) {
-    }
+    EXPECT_SOON(plugin->Exited(), true);
   };
   MUST(plugin->Start(ctx));
   EXPECT_FALSE(MUST(plugin->Restart(ctx)));
@@ -251,8 +249,7 @@ TEST_F(GRPCPluginTest, CallsDontWaitForAStartAndRemovalCallsItOff) {
   const auto plugin = New("echo waiting > " + folder.Path() + "/state; exec sleep 1000");
   tasks::Group starting;
   starting.Start([&](const Context& running) { return plugin->Start(running); });
-  while (!os::ReadFile(folder / "state")) {
-  }
+  EXPECT_SOON(os::ReadFile(folder / "state").Ok(), true);
   EXPECT_FAILS(plugin->QueryData(ctx, {}), PluginUnavailableError);
   MUST(plugin->Decommission());
   EXPECT_FAILS(starting.Wait(), ErrCanceled);

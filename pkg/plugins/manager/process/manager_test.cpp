@@ -54,12 +54,10 @@ TEST_F(ProcessManagerTest, StartsAProcessAgainUntilThePluginIsRemoved) {
   for (int round = 0; round < 2; ++round) {
     const pid_t process = ProcessOf("a");
     kill(process, SIGKILL);
-    while (!plugin->Client()->Exited()) {
-    }
+    EXPECT_SOON(plugin->Client()->Exited(), true);
     clock.AwaitTimers(1);
     clock.Advance(1s);
-    while (plugin->Client()->Exited()) {
-    }
+    EXPECT_SOON(plugin->Client()->Exited(), false);
     EXPECT_NE(ProcessOf("a"), process);
     EXPECT_FALSE(Runs(process));
   }

@@ -1,7 +1,5 @@
 #include "pkg/services/alerting/engineimpl/engine.h"
 
-#include <thread>
-
 #include "base/json/json.h"
 #include "base/tasks/queue.h"
 #include "base/tasks/wait.h"
@@ -138,9 +136,7 @@ class Installation {
       server.Stop();
     }
     for (testkit::Server& server : servers) {
-      while (!server.HasEnded()) {
-        Pass(1s);
-      }
+      EXPECT_SOON((Pass(1s), server.HasEnded()), true);
     }
   }
 
@@ -324,9 +320,7 @@ TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
   Evaluate();
   Evaluate();
   Pass(2s);
-  while (Sent().empty()) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(Sent(), Not(IsEmpty()));
   Stop();
   EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted));
 }

@@ -1,5 +1,4 @@
 #include <latch>
-#include <thread>
 
 #include "base/crypto/hash.h"
 #include "base/redis/client.h"
@@ -290,9 +289,7 @@ TEST_P(UserTokensTest, CleansUpAtTheStart) {
 
   tasks::Group background;
   background.Start([&](const Context& running) { return console.Services().AuthTokenCleanup->Run(running); });
-  while (tokens.GetUserToken(ctx, Ann, expired.Id)) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(tokens.GetUserToken(ctx, Ann, expired.Id).Ok(), false);
   background.Cancel();
   EXPECT_FAILS(background.Wait(), ErrCanceled);
   EXPECT_OK(tokens.GetUserToken(ctx, Ann, live.Id));

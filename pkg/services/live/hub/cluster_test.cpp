@@ -98,8 +98,7 @@ TEST_F(HubsOnOneRedis, ForgetOneThatIsKilled) {
   there.Ask(subscribe);
   EXPECT_FAILS(first.Node.Survey(ctx.WithTimeout(10ms), "who", "1"), ErrDeadlineExceeded);
   LetSecondBeForgotten();
-  while (first.Node.ClientCount(1, "a").Or(0) != 1) {
-  }
+  EXPECT_SOON(first.Node.ClientCount(1, "a").Or(0), 1);
   EXPECT_EQ(first.Node.Count().Nodes, 1);
   const std::vector<SurveyAnswer> answers = MUST(first.Node.Survey(ctx, "who", "1"));
   ASSERT_EQ(answers.size(), 1U);
@@ -108,8 +107,7 @@ TEST_F(HubsOnOneRedis, ForgetOneThatIsKilled) {
   // The second server was only slow.
   secondMayAnswer.Set();
   second.Clock.Advance(2s);
-  while (first.Node.Count().Nodes != 2) {
-  }
+  EXPECT_SOON(first.Node.Count().Nodes, 2);
   EXPECT_EQ(MUST(first.Node.ClientCount(1, "a")), 2);
   std::vector<std::string> said;
   for (const SurveyAnswer& answer : MUST(first.Node.Survey(ctx, "who", "1"))) {
@@ -142,8 +140,7 @@ TEST_F(HubsOnOneRedis, GoOnByThemselvesAfterRedis) {
   cluster.Redis.Start();
   first.Clock.Advance(2s);
   second.Clock.Advance(2s);
-  while (first.Node.ClientCount(1, "a").Or(0) != 3) {
-  }
+  EXPECT_SOON(first.Node.ClientCount(1, "a").Or(0), 3);
   cluster.AwaitFollowers("1/a", 2);
   ASSERT_OK(first.Node.Publish(1, "a", "3"));
   for (LiveClient* client : {&here, &there, &late}) {
@@ -167,8 +164,7 @@ TEST(HubOnRedis, SaysWhenItMayNotSubscribe) {
   MUST(client.Do(ctx, {"ACL", "SETUSER", "default", "resetchannels"}));
   const std::string_view refused =
       "error The Redis of live messaging refuses a subscription channel=zq_live.survey error=NOPERM";
-  while (!text::Join(log.Lines(), "\n").contains(refused)) {
-  }
+  EXPECT_SOON(log.Lines(), testing::Contains(HasSubstr(refused)));
   ASSERT_OK(late.Join(redis.Address()));
   EXPECT_FAILS(late.AnswerSurveys(silent), HasSubstr("error creating Live Redis broker: NOPERM"));
 }

@@ -1,7 +1,5 @@
 #include "pkg/services/live/runstream/manager.h"
 
-#include <thread>
-
 #include "base/tasks/queue.h"
 #include "base/testkit/expect.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -117,11 +115,7 @@ class PluginStreams : public testing::Test {
 
   /// How long the stream pauses after its failure of that number, which is logged with the message.
   static std::string PauseAfter(const testkit::LogCapture& log, std::string_view message, size_t failure) {
-    const CancelScope limited = ctx.WithTimeout(1min);
-    while (log.Find(message).size() < failure) {
-      MUST(limited.Check());
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(log.Find(message), testing::SizeIs(failure));
     return log.Find(message).back().at("wait");
   }
 
@@ -149,9 +143,7 @@ TEST_F(PluginStreams, RunOncePerChannelUntilTheySayThatTheyEnd) {
   EXPECT_EQ(NextCall(), "path {} 0");
   peer.Ends.Offer("");
   EXPECT_EQ(MUST(peer.Published.Receive(ctx)), "1 plugin/p/a 1");
-  while (!Submit("plugin/p/a")) {  // It is forgotten a moment after its end.
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(Submit("plugin/p/a"), true);  // It is forgotten a moment after its end.
   EXPECT_EQ(NextCall(), "path {} 0");
   manager.Close();
   EXPECT_FAILS(manager.SubmitStream({.Channel = "plugin/p/b", .User = user}), ErrStreamManagerClosed);

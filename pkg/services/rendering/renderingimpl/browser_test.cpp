@@ -1,5 +1,3 @@
-#include <thread>
-
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
 #include "base/os/executable.h"
@@ -37,9 +35,7 @@ std::pair<int, int> SizeOf(std::string_view png) {
 /// Returns when the renderer has told its version, and so is in use.
 void AwaitRenderer(Console& console) {
   console.Start();
-  while (console.Services().Rendering->Service->Version().empty()) {
-    std::this_thread::yield();
-  }
+  ASSERT_SOON(console.Services().Rendering->Service->Version(), testing::Not(testing::IsEmpty()));
 }
 
 /// Has a real browser load pages of the running server.

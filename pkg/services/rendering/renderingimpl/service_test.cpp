@@ -1,7 +1,5 @@
 #include "pkg/services/rendering/renderingimpl/service.h"
 
-#include <thread>
-
 #include "base/http/testkit/test_server.h"
 #include "base/os/file.h"
 #include "base/tasks/group.h"
@@ -44,9 +42,7 @@ class RenderingServiceTest : public testing::Test {
   /// Returns when the renderer has told its version, and so is in use.
   void Run() {
     running.Start([this](const Context& ctx) { return service->Run(ctx); });
-    while (service->Version().empty()) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(service->Version(), testing::Not(testing::IsEmpty()));
   }
 
   std::string FilesIn(std::string_view folder) const {
@@ -233,12 +229,7 @@ TEST_F(RemoteRendererTest, ItsVersionTellsWhatItCanDo) {
     VersionStatus = failed == 3 ? http::StatusNotFound : VersionStatus;
     clock.Advance(15s);
   }
-  const auto awaitVersion = [&](std::string_view version) {
-    while (Service().Version() != version) {
-      std::this_thread::yield();
-    }
-  };
-  awaitVersion("1.0.0");
+  EXPECT_SOON(Service().Version(), "1.0.0");
   EXPECT_FAILS(Service().SanitizeSVG(ctx, {}),
                "svg sanitization unsupported, requires image renderer version: >= 3.5.0");
 
@@ -251,7 +242,7 @@ TEST_F(RemoteRendererTest, ItsVersionTellsWhatItCanDo) {
   for (const auto& [version, scales, sanitizes] : cases) {
     Version = text::Format(R"({"version": "%s"})", version);
     clock.Advance(15min);
-    awaitVersion(version);
+    EXPECT_SOON(Service().Version(), version);
     EXPECT_EQ(MUST(Service().HasCapability(ctx, ScalingDownImages)).IsSupported, scales) << version;
     EXPECT_EQ(MUST(Service().HasCapability(ctx, SvgSanitization)).IsSupported, sanitizes) << version;
   }

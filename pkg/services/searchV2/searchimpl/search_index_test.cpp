@@ -197,9 +197,7 @@ TEST_F(SearchIndexTest, AppliesWhatIsCommittedAfterLaterEventsAndLoadsNothingAga
   // What was rolled back is given up.
   EXPECT_TRUE(store.isWaiting);
   clock.Advance(10min);
-  while (store.isWaiting) {
-    Names(1);
-  }
+  EXPECT_SOON((Names(1), store.isWaiting.load()), false);
 }
 
 TEST_F(SearchIndexTest, KeepsUpWithARestoredDatabase) {

@@ -1,5 +1,4 @@
 #include <future>
-#include <thread>
 
 #include "base/crypto/encoding.h"
 #include "base/prom/exposition.h"
@@ -285,9 +284,7 @@ TEST_P(SecretsKVStoreTest, ATransactionDoesNotWaitForWhoeverUpdatesTheFatalFlag)
   std::future<Result<>> panel;
   ASSERT_OK(store.InTransaction(ctx, [&](const Context& within) {
     panel = std::async(std::launch::async, [&] { return served->Get(ctx, 1, "a", "t").Status(); });
-    while (log.Find("Updating plugin startup error fatal flag").empty()) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(log.Find("Updating plugin startup error fatal flag"), testing::Not(testing::IsEmpty()));
     return served->Set(within, 1, "b", "t", "v");
   }));
   EXPECT_OK(panel.get());

@@ -68,9 +68,7 @@ TEST_P(ServiceAccountsServiceTest, CountsAllOrganisationsAndOutlastsAFailure) {
 
   RenameTable("away", "api_key");
   clock.Advance(30min);
-  while (Gauge("zephrin_stat_total_service_accounts") != 2) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(Gauge("zephrin_stat_total_service_accounts"), 2);
   EXPECT_EQ(Gauge("zephrin_stat_total_service_account_tokens"), 1);
   running.Cancel();
   EXPECT_FAILS(running.Wait(), "context error in service account background service: context canceled");

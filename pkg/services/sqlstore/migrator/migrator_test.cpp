@@ -267,9 +267,7 @@ TEST(MigratorOnSQLiteTest, ASecondProcessThatSawTheEmptyDatabaseRepeatsNothing) 
   const Calling work([&](brelko::Session&) -> Result<> {
     if (++runs == 1) {
       waiter = std::jthread([&] { EXPECT_OK(second.Start(false, 0)); });
-      while (!testing::Value(log.Lines(), testing::Contains(testing::ContainsRegex("logger=other.*migration_log")))) {
-        std::this_thread::yield();
-      }
+      EXPECT_SOON(log.Lines(), testing::Contains(testing::ContainsRegex("logger=other.*migration_log")));
     }
     return {};
   });
@@ -293,10 +291,9 @@ TEST(MigratorOnMySQLTest, WaitsForTheLockAndThenFindsNothingToDo) {
   const Calling work([&](brelko::Session& session) -> Result<> {
     if (++runs == 1) {
       waiter = std::jthread([&] { EXPECT_OK(second.Start(true, 60)); });
-      while (TRY(session.Query(
-                     "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND state = 'User lock'"))
-                 .empty()) {
-      }
+      EXPECT_SOON(MUST(session.Query(
+                      "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND state = 'User lock'")),
+                  SizeIs(1));
     }
     return {};
   });

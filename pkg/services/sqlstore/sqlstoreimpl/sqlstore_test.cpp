@@ -137,9 +137,7 @@ TEST(SurplusConnectionsTest, StayForTheNextPageOnlyOnPostgreSQL) {
     std::generate_n(std::back_inserter(held), 12, [&] { return MUST(opened->pool.Query({}, "SELECT 1")); });
   }
   // The pool goes by the system's clock.
-  while (onMySQL.pool.Stats().Idle > 8) {
-    std::this_thread::sleep_for(10ms);
-  }
+  EXPECT_SOON(onMySQL.pool.Stats().Idle, testing::Le(8));
   EXPECT_EQ(onPostgres.pool.Stats().Idle, 12);
 }
 

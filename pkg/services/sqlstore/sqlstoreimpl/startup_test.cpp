@@ -140,9 +140,7 @@ TEST_P(FirstAdministratorTest, AnInstanceThatLosesTheRaceForItStillStarts) {
   ASSERT_OK(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
     TRY(store.CreateUser(inside, {.Login = other.Cfg.AdminUser, .IsAdmin = true}));
     loser = std::jthread([&] { EXPECT_OK(ProvideService(other.ForStore())); });
-    while (log.Find(lastWordsBeforeWaiting).empty() && !HasFailure()) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(log.Find(lastWordsBeforeWaiting), Not(IsEmpty()));
     return {};
   }));
   loser.join();

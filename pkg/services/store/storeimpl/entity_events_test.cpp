@@ -47,9 +47,7 @@ TEST_P(EntityEventsTest, AreReadInOrderAndKeptForADay) {
   group.Start([&](const Context& running) { return events->Run(running); });
   around.Clock.AwaitTimers(1);
   around.Clock.Advance(1h);
-  while (Ids(events->GetAllEventsAfter(ctx, 0, {})).size() == 3) {
-  }
-  EXPECT_THAT(Ids(events->GetAllEventsAfter(ctx, 0, {})), ElementsAre(2, 3));
+  EXPECT_SOON(Ids(events->GetAllEventsAfter(ctx, 0, {})), ElementsAre(2, 3));
   group.Cancel();
   EXPECT_OK(group.Wait());
 }

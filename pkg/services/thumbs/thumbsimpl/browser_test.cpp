@@ -1,5 +1,3 @@
-#include <thread>
-
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/rendering.h"
 #include "pkg/services/rendering/rendering.h"
@@ -21,15 +19,11 @@ panelTitleSearch = true)");
   testkit::Caller admin = console.As(console.Admin());
   testkit::Caller ann = console.As(console.NewUser("ann"));
   ASSERT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard": {"uid": "ovens", "title": "Ovens"}})"), Answered(200));
-  while (console.Services().Rendering->Service->Version().empty()) {
-    std::this_thread::yield();
-  }
+  ASSERT_SOON(console.Services().Rendering->Service->Version(), testing::Not(testing::IsEmpty()));
 
   ASSERT_THAT(admin.Post("/api/admin/crawler/start", R"({"theme": "light"})"), Answered(200));
   json::Value status;
-  while (status["state"].String() != "stopped") {
-    status = admin.Get("/api/admin/crawler/status").Json();
-  }
+  EXPECT_SOON((status = admin.Get("/api/admin/crawler/status").Json())["state"].String(), "stopped");
   EXPECT_EQ(status["complete"].NumberText(), "1");
 
   const Answer image = ann.Get("/api/dashboards/uid/ovens/img/thumb/light");

@@ -1,7 +1,5 @@
 #include "pkg/services/thumbs/service.h"
 
-#include <thread>
-
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
@@ -111,10 +109,7 @@ TEST(Previews, AreCrawledOnASchedule) {
   const testkit::LogCapture log;
   Console console("[feature_toggles]\ndashboardPreviews = true");
   console.Start();
-  while (log.Find("Scheduled crawl error").size() < 2) {
-    console.Clock.Advance(5min);
-    std::this_thread::yield();
-  }
+  EXPECT_SOON((console.Clock.Advance(5min), log.Find("Scheduled crawl error")), testing::SizeIs(testing::Ge(2)));
   const auto errors = log.Find("Scheduled crawl error");
   EXPECT_EQ(errors[0].at("theme"), "dark");
   EXPECT_EQ(errors[1].at("theme"), "light");

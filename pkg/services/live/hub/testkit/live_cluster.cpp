@@ -1,5 +1,6 @@
 #include "pkg/services/live/hub/testkit/live_cluster.h"
 
+#include "base/testkit/expect.h"
 #include "pkg/services/live/hub/notice.h"
 
 namespace lumeris::hub::testkit {
@@ -11,10 +12,7 @@ LiveCluster::LiveCluster(Gatekeeper& gatekeeper) : First(gatekeeper), Second(gat
 
 void LiveCluster::AwaitFollowers(std::string_view channel, int64_t count) {
   const std::string name = RedisChannel(channel);
-  int64_t followers = -1;
-  while (followers != count) {
-    followers = MUST(Client.Do({}, {"PUBSUB", "NUMSUB", name})).Elements.at(1).Integer;
-  }
+  EXPECT_SOON(MUST(Client.Do({}, {"PUBSUB", "NUMSUB", name})).Elements.at(1).Integer, count);
 }
 
 }  // namespace lumeris::hub::testkit

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
-#include <thread>
 
 #include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
@@ -263,10 +262,7 @@ groups:
   Console console;
   Caller admin = console.As(console.Admin());
   ASSERT_THAT(AddDataSource(admin, "prom", "prometheus", server.URL()), Answered(200));
-  while (admin.Get("/api/prometheus/prom/api/v1/alerts").Json()["data"]["alerts"].Items().empty()) {
-    std::this_thread::yield();
-  }
-  EXPECT_THAT(admin.Get("/api/prometheus/prom/api/v1/alerts"), Answered(200, R"({"status":"success","data":{"alerts":[
+  EXPECT_SOON(admin.Get("/api/prometheus/prom/api/v1/alerts"), Answered(200, R"({"status":"success","data":{"alerts":[
       {"labels":{"alertname":"Always","team":"ops"},"annotations":{"summary":"2"},"state":"firing","value":"2e+00"}]}})"));
   EXPECT_THAT(admin.Get("/api/prometheus/prom/api/v1/rules"), Answered(200, R"({"data":{"groups":[{"name":"g","rules":[
       {"name":"one","type":"recording","health":"ok"},

@@ -337,9 +337,7 @@ TEST_P(StateManagerTest, WhatHasFiredStaysStoredForAWhileAfterItsSeriesIsGone) {
   EXPECT_THAT(restored[1][0].States, SizeIs(5));
   const auto passUntil = [&](const Time& time, size_t left) {
     console.Clock.Advance(time - console.Clock.Now());
-    while (vanished().size() > left) {
-      std::this_thread::yield();
-    }
+    EXPECT_SOON(vanished(), SizeIs(left));
   };
   passUntil(gone + 3h, 3);
   passUntil(gone + 3h + 15min, 1);  // An hour for each minute of the alert.
@@ -718,9 +716,7 @@ TEST_P(StateManagerTest, WhatIsLeftOfADeletedRuleHasEnded) {
   EXPECT_EQ(restored[1][0].States[0]->Annotations.at("summary"), "97%");
   EXPECT_THAT(Stored(), SizeIs(1));
   console.Clock.Advance(25h);
-  while (!Stored().empty()) {
-    std::this_thread::yield();
-  }
+  EXPECT_SOON(Stored(), IsEmpty());
 }
 
 TEST_P(StateManagerTest, NothingIsStoredOfADeletedOrganisation) {
@@ -732,18 +728,15 @@ TEST_P(StateManagerTest, NothingIsStoredOfADeletedOrganisation) {
 }
 
 TEST_P(StateManagerTest, CountsStates) {
-  const auto shows = [&](std::string_view line) {
-    const CancelScope limited = ctx.WithTimeout(60s);
-    while (!prom::Expose(metrics->Gather()).contains(line) && limited.Check()) {
-      console.Clock.Advance(15s);
-    }
-    return limited.Check().Ok();
+  const auto exposed = [&] {
+    console.Clock.Advance(15s);
+    return prom::Expose(metrics->Gather());
   };
-  EXPECT_TRUE(shows(R"(zephrin_alerting_alerts{state="nodata"} 0)"));
+  EXPECT_SOON(exposed(), testing::HasSubstr(R"(zephrin_alerting_alerts{state="nodata"} 0)"));
   Process(Prepare(store::testkit::NewRule("Load")),
           {ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)});
-  EXPECT_TRUE(shows(R"(zephrin_alerting_alerts{state="alerting"} 2)"));
-  EXPECT_TRUE(shows(R"(zephrin_alerting_rule_group_rules{org="1"} 1)"));
+  EXPECT_SOON(exposed(), testing::HasSubstr(R"(zephrin_alerting_alerts{state="alerting"} 2)"));
+  EXPECT_SOON(exposed(), testing::HasSubstr(R"(zephrin_alerting_rule_group_rules{org="1"} 1)"));
 }
 
 }  // namespace
