@@ -40,6 +40,33 @@ void LogCompleted(const setting::Cfg& cfg, const models::ReqContext& context, co
   context.Logger.Write(isServerError ? log::Level::Error : log::Level::Info, "Request Completed", pairs);
 }
 
+/// Whether a query, or one of its parts, has a login token or the code of a mailed link.
+bool HasSecret(std::string_view query) {
+  for (const std::string_view name : {"auth_token=", "code="}) {
+    for (size_t at = query.find(name); at != std::string_view::npos; at = query.find(name, at + 1)) {
+      // ";" stands there if the link was copied as HTML, "?" and "#" if there is an address in the address.
+      if (at == 0 || std::string_view("&;?#").contains(query[at - 1])) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
+std::string WithoutPlainSecrets(std::string_view address) {
+  // Four characters stay, by which an administrator finds the snapshot or the invitation in its list.
+  static const regex::Regex keys = regex::Regex::MustCompile(
+      R"(((?:^|/)(?:invites?|snapshots?(?:-delete)?|public-dashboards|public/dashboards)/[^/?&#]{4})[^/?&#]{16,})");
+  std::string shown = keys.ReplaceAll(address, "$1...");
+  const auto [path, query, hasQuery] = text::Cut(shown, "?");
+  if (!HasSecret(query)) {
+    return shown;
+  }
+  std::vector<std::string_view> parts = text::SplitViews(query, "&");
+  std::erase_if(parts, HasSecret);
+  return text::Concat(path, parts.empty() ? "" : "?", text::Join(parts, "&"));
+}
+
 }  // namespace
 
 web::Middleware Logger(const setting::Cfg& cfg, const tasks::Clock& clock) {
@@ -80,19 +107,15 @@ std::string SanitizeURL(const models::ReqContext& context, std::string_view refe
 }
 
 std::string WithoutSecrets(std::string_view address) {
-  // Four characters stay, by which an administrator finds the snapshot or the invitation in its list.
-  static const regex::Regex keys = regex::Regex::MustCompile(
-      R"((/(?:invites?|snapshots?(?:-delete)?|public-dashboards|public/dashboards)/[\w-]{4})[\w-]{16,})");
-  const auto [path, query, hasQuery] = text::Cut(address, "?");
-  const std::string shown = keys.ReplaceAll(path, "$1...");
-  if (!query.contains("auth_token=") && !query.contains("code=")) {
-    return text::Concat(shown, hasQuery ? "?" : "", query);
+  std::string shown = WithoutPlainSecrets(address);
+  // Mail programs and redirects escape the addresses that they take over.
+  if (const size_t escape = shown.find('%'); escape != std::string::npos) {
+    const std::string plain = url::PathUnescape(shown).Or("");
+    if (WithoutPlainSecrets(plain) != plain) {
+      shown.replace(escape, std::string::npos, "...");
+    }
   }
-  url::Values parameters;
-  parameters.AddEncoded(query).Ignore();
-  parameters.Del("auth_token");
-  parameters.Del("code");
-  return text::Concat(shown, parameters.empty() ? "" : "?", parameters.Encode());
+  return shown;
 }
 
 }  // namespace lumeris::middleware

@@ -71,6 +71,15 @@ TEST_F(Observation, LogsOneRecordWithoutTheReferersToken) {
   EXPECT_EQ(timer.Read().Sum, 1);
 }
 
+TEST_F(Observation, NoRecordShowsAKey) {
+  app.Get("/invite/:code", {[](web::Context& context) { context.Resp().WriteHeader(http::StatusUnauthorized); }});
+  app.Serve("GET", "/invite/abcdefghijABCDEFGHIJ", {{"Referer", "http://h/invite/abcdefghijABCDEFGHIJ"}});
+  for (const char* message : {"Request Completed", "request instrumented as unknown"}) {
+    EXPECT_EQ(log.Find(message).at(0).at("path"), "/invite/abcd...");
+  }
+  EXPECT_EQ(log.Find("Request Completed").at(0).at("referer"), "http://h/invite/abcd...");
+}
+
 TEST(WithoutSecrets, LeavesNothingThatLetsAReaderIn) {
   const std::string key = "abcdefghijABCDEFGHIJ0123456789";
   const std::string_view cases[][2] = {
@@ -80,10 +89,19 @@ TEST(WithoutSecrets, LeavesNothingThatLetsAReaderIn) {
       {"/api/snapshots-delete/KEY", "/api/snapshots-delete/abcd..."},
       {"/api/snapshots/0f8fad5b-d9cb-469f-a165-70867728950e", "/api/snapshots/0f8f..."},
       {"/api/public/dashboards/KEY/panels/1/query", "/api/public/dashboards/abcd.../panels/1/query"},
+      {"public-dashboards/KEY?orgId=1", "public-dashboards/abcd...?orgId=1"},
+      {"/dashboard/snapshot/sales of 2024, by town", "/dashboard/snapshot/sale..."},
       {"http://h/user/password/reset?code=KEY", "http://h/user/password/reset"},
       {"/signup/?email=ann&code=KEY", "/signup/?email=ann"},
+      {"/d/cpu?code=KEY&auth_token=KEY&to=now&code=KEY&from=now-1h", "/d/cpu?to=now&from=now-1h"},
+      // As mail programs and redirects write them.
+      {"/signup/?email=ann&amp;code=KEY", "/signup/?email=ann"},
+      {"/user/password/reset?c%6Fde%3DKEY", "/user/password/reset?c..."},
+      {"/login?redirect=%2Finvite%2FKEY", "/login?redirect=..."},
+      // What people search the log for.
       {"/api/user/invite/complete", "/api/user/invite/complete"},
       {"/api/dashboards/uid/KEY", "/api/dashboards/uid/abcdefghijABCDEFGHIJ0123456789"},
+      {"/d/cpu?var-code=7&postcode=8&x=a%20%3D%20b&", "/d/cpu?var-code=7&postcode=8&x=a%20%3D%20b&"},
   };
   for (const auto& [address, shown] : cases) {
     EXPECT_EQ(WithoutSecrets(text::ReplaceAll(address, "KEY", key)), shown);
@@ -128,7 +146,8 @@ TEST_F(Observation, MeasuresByRouteStatusAndMethod) {
 TEST_F(Observation, TracesNamedRoutesOnly) {
   app.Serve("GET", "/public/app.js");
   app.Serve("GET", "/unnamed?status=200");
-  app.Serve("GET", "/api/things/1?status=404&auth_token=secret", {{RecordingTracer::TraceHeader, "remote"}});
+  app.Serve("GET", "/api/things/1?status=404&auth_token=secret&code=secret",
+            {{RecordingTracer::TraceHeader, "remote"}});
 
   ASSERT_EQ(tracer.Ended().size(), 1U);
   const auto span = tracer.Ended().front();

@@ -5,6 +5,7 @@
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/middleware/route_name.h"
 #include "pkg/services/featuremgmt/toggles.h"
 
@@ -69,7 +70,7 @@ class Meter {
       return "notfound";
     }
     if (features.IsEnabled(featuremgmt::FlagLogRequestsInstrumentedAsUnknown)) {
-      logger.Warn("request instrumented as unknown", "path", request.URL.Path, "status_code", status);
+      logger.Warn("request instrumented as unknown", "path", WithoutSecrets(request.URL.Path), "status_code", status);
     }
     return "unknown";
   }

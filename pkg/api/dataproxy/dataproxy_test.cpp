@@ -297,9 +297,12 @@ TEST_F(DataProxyTest, StreamsBothWaysAndHidesARefusal) {
   const std::string large = text::Repeat("0123456789abcdef", 2 << 20);
   EXPECT_THAT(admin->Put(Root + "store/files/a/large", large), Answered(201));
   EXPECT_EQ(admin->Get(Root + "store/files/a/large").Body, large);
-  const Answer refused = admin->Get(Root + "store/refuses");
+  const testkit::LogCapture log;
+  const Answer refused =
+      admin->With("Referer", "http://h/d/cpu?from=now-1h&auth_token=secret").Get(Root + "store/refuses");
   EXPECT_EQ(refused.Status, 400);
   EXPECT_EQ(refused.Body, "Authentication to data source failed");
+  EXPECT_EQ(log.Find(refused.Body).at(0).at("referer"), "http://h/d/cpu?from=now-1h");
 }
 
 TEST_F(DataProxyTest, ShowsItsCertificateToAnUpstreamThatAsks) {

@@ -58,7 +58,8 @@ KeyVal TraceContext::KeyVal() const {
 }
 
 std::string Frame::String() const {
-  return text::Format("\n  at %s (%s%s:%d:%d)", Function, Module.empty() ? "" : Module + "|", Filename, Lineno, Colno);
+  return text::Format("\n  at %s (%s%s:%d:%d)", Function, Module.empty() ? "" : Module + "|",
+                      middleware::WithoutSecrets(Filename), Lineno, Colno);
 }
 
 std::string Exception::Message() const {

@@ -29,7 +29,7 @@ RECORD(TraceContext);
 struct Frame {
   std::string Function;
   std::string Module;
-  std::string Filename;  ///< The address of the script.
+  std::string Filename;  ///< The address of the script, or of the page that has it inside.
   int64_t Lineno = 0;
   int64_t Colno = 0;
 

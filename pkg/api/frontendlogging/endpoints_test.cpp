@@ -6,7 +6,9 @@
 namespace lumeris::frontendlogging {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testkit::Answer;
 using testkit::Answered;
@@ -109,6 +111,25 @@ TEST(FrontendLog, WritesSentryEvents) {
     const testkit::LogCapture log;
     EXPECT_THAT(stranger.Post(Sentry, event), Answered(202));
     EXPECT_THAT(Reported(log), ElementsAre(text::Concat("logger=frontend ", line)));
+  }
+}
+
+TEST(FrontendLog, ShowsNoCodeInThePagesAddress) {
+  const std::tuple<const char*, std::string, const char*> forms[] = {
+      {"", Sentry,
+       R"({"request": {"url": "PAGE"},
+           "exception": {"values": [{"stacktrace": {"frames": [{"function": "f", "filename": "PAGE"}]}}]}})"},
+      {AgentSettings, Agent,
+       R"({"meta": {"page": {"url": "PAGE"}},
+           "exceptions": [{"stacktrace": {"frames": [{"function": "f", "filename": "PAGE"}]}}]})"},
+  };
+  for (const auto& [settings, path, body] : forms) {
+    Console console(settings);
+    const testkit::LogCapture log;
+    const std::string report = text::ReplaceAll(body, "PAGE", "http://h/user/password/reset?code=secret&orgId=1");
+    EXPECT_THAT(console.Stranger().Post(path, report), Answered(202));
+    EXPECT_THAT(Reported(log), ElementsAre(AllOf(HasSubstr("url=\"http://h/user/password/reset?orgId=1\" "),
+                                                 HasSubstr("at f (http://h/user/password/reset?orgId=1:0:0)"))));
   }
 }
 
