@@ -8,6 +8,7 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboardsnapshots/service.h"
 #include "pkg/services/guardian/guardian.h"
@@ -43,6 +44,17 @@ Result<std::string> CreateOriginalDashboardURL(const CreateDashboardSnapshotComm
     return errors::New("invalid dashboard UID");
   }
   return "/d/" + uid;
+}
+
+/// A client's error names the address, and with its key anybody deletes the snapshot.
+Error WithoutKey(const Error& error) {
+  const auto* request = error.Payload<http::RequestError>();
+  if (request == nullptr) {
+    return error;
+  }
+  http::RequestError shown = *request;
+  shown.URL = middleware::WithoutSecrets(shown.URL);
+  return errors::Of(std::move(shown));
 }
 
 /// Whether another server's answer says that it has no such snapshot.
@@ -147,7 +159,7 @@ Result<> DashboardSnapshotAPI::CreateExternalDashboardSnapshot(const Context& ct
 }
 
 Result<> DashboardSnapshotAPI::DeleteExternalDashboardSnapshot(const Context& ctx, const std::string& deleteURL) const {
-  const http::Response answer = TRY(client.Get(ctx, deleteURL));
+  const http::Response answer = TRY_OR(client.Get(ctx, deleteURL), WithoutKey(error));
   if (answer.StatusCode == http::StatusOK) {
     return {};
   }

@@ -302,6 +302,20 @@ TEST(ExternalSnapshots, ServersThatFailLeaveEverythingAsItWas) {
   EXPECT_THAT(admin.Get("/api/snapshots/far"), Answered(404));
 }
 
+TEST(ExternalSnapshots, TheLogDoesNotSayHowToDeleteThem) {
+  ScriptedServer server;
+  server.Body = text::Format(
+      R"({"key":"far","deleteKey":"d","deleteUrl":"http://127.0.0.1:%d/api/snapshots-delete/0123456789abcdefghij"})",
+      testkit::FreePort());
+  testkit::Console console("[snapshots]\nexternal_snapshot_url = " + server.Peer.URL());
+  Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post("/api/snapshots/", R"({"external":true,"dashboard":{}})"), Answered(200));
+  const testkit::LogCapture log;
+  EXPECT_THAT(admin.Delete("/api/snapshots/far"), Answered(500));
+  EXPECT_THAT(log.Find("Failed to delete external dashboard").at(0).at("error"),
+              testing::HasSubstr("/api/snapshots-delete/0123...\": dial"));
+}
+
 TEST(ExternalSnapshots, ASilentServerLeavesNoRecord) {
   http::testkit::RawServer silent;
   testkit::Console console("[snapshots]\nexternal_snapshot_url = " + silent.URL());

@@ -9,6 +9,7 @@
 #include "pkg/login/errors.h"
 #include "pkg/login/social/social.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/user_token_service.h"
 #include "pkg/services/hooks/hooks.h"
@@ -124,7 +125,7 @@ void LoginAPI::RedirectSignedInUser(models::ReqContext& c) const {
     if (services.SignIn.ValidateRedirectTo(redirectTo)) {
       target = redirectTo;
     } else {
-      c.Logger.Debug("Ignored invalid redirect_to cookie value", "redirect_to", redirectTo);
+      c.Logger.Debug("Ignored invalid redirect_to cookie value", "redirect_to", middleware::WithoutSecrets(redirectTo));
     }
     cookies::DeleteCookie(c.Resp(), RedirectToCookieName, services.SignIn.CookieOptionsFromCfg());
   }
@@ -171,7 +172,7 @@ response::NormalResponse LoginAPI::LoginWithPassword(models::ReqContext& c, cons
     if (services.SignIn.ValidateRedirectTo(redirectTo)) {
       body.Set("redirectUrl", redirectTo);
     } else {
-      c.Logger.Info("Ignored invalid redirect_to cookie value.", "url", redirectTo);
+      c.Logger.Info("Ignored invalid redirect_to cookie value.", "url", middleware::WithoutSecrets(redirectTo));
     }
     cookies::DeleteCookie(c.Resp(), RedirectToCookieName, services.SignIn.CookieOptionsFromCfg());
   }

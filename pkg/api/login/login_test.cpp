@@ -148,9 +148,11 @@ TEST(Login, LeadsBackToWhereTheGuardStoppedTheVisitor) {
               Answered(200, R"({"redirectUrl":"/d/abc?from=a%2Bb"})"));
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
 
-  browser.Cookies["redirect_to"] = "%2F%5Chost";
+  browser.Cookies["redirect_to"] = "%2F%5Chost%2Finvite%2F0123456789abcdefghij";
+  const testkit::LogCapture log;
   EXPECT_EQ(browser.LogIn("admin", console.Admin().Password).Body, R"({"message":"Logged in"})");
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
+  EXPECT_EQ(log.Find("Ignored invalid redirect_to cookie value.").at(0).at("url"), R"(/\host/invite/0123...)");
 }
 
 TEST(Login, LeadsBackToWhereAVisitorWithoutAnAccountWas) {
@@ -301,12 +303,15 @@ TEST(LoginView, SendsOnWhoIsSignedIn) {
   EXPECT_EQ(LoginSettings(console.Stranger().Get("/login"))["oauth"].Size(), 2U);
 
   Caller browser = console.As(console.Admin());
-  for (const auto& [cookie, target] : {std::pair("%2Fconsole%2Fd%3Fa%3Db%252B", "/console/d?a=b%2B"),
-                                       std::pair("%2Felsewhere", "/console/"), std::pair("%2F%2Fhost", "/console/")}) {
+  const testkit::LogCapture log;
+  for (const auto& [cookie, target] :
+       {std::pair("%2Fconsole%2Fd%3Fa%3Db%252B", "/console/d?a=b%2B"),
+        std::pair("%2Finvite%2F0123456789abcdefghij", "/console/"), std::pair("%2F%2Fhost", "/console/")}) {
     browser.Cookies["redirect_to"] = cookie;
     EXPECT_THAT(browser.Get("/login"), RedirectedTo(target));
     EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
   }
+  EXPECT_EQ(log.Find("Ignored invalid redirect_to cookie value").at(0).at("redirect_to"), "/invite/0123...");
   const testkit::Answer plain = browser.Get("/login");
   EXPECT_THAT(plain, RedirectedTo("/console/"));
   EXPECT_FALSE(plain.Header.Has("Set-Cookie"));

@@ -13,6 +13,7 @@
 #include "pkg/login/social/connector.h"
 #include "pkg/login/social/social.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/login/login.h"
@@ -179,7 +180,7 @@ class Attempt {
       if (services.SignIn.ValidateRedirectTo(redirectTo)) {
         return TakeCookie(RedirectToCookieName);
       }
-      c.Logger.Debug("Ignored invalid redirect_to cookie value", "redirect_to", redirectTo);
+      c.Logger.Debug("Ignored invalid redirect_to cookie value", "redirect_to", middleware::WithoutSecrets(redirectTo));
     }
     return services.Cfg.AppSubURL + "/";
   }

@@ -277,12 +277,15 @@ TEST(OAuthLogin, GivesAValidRoleInTheAssignedOrganization) {
 TEST(OAuthLogin, LeadsBackOnlyToAPlaceInTheConsole) {
   Site site("");
   site.StartProvider();
-  for (const auto& [wanted, followed] : {std::pair("/d/a?q=50%25+x", true), {"//evil.org", false}}) {
+  const testkit::LogCapture log;
+  for (const auto& [wanted, followed] :
+       {std::pair("/d/a?q=50%25+x", true), {"//evil.org/invite/0123456789abcdefghij", false}}) {
     Caller browser = site.console.Stranger();
     browser.Cookies["redirect_to"] = url::QueryEscape(wanted);
     EXPECT_THAT(site.LogIn(browser), RedirectedTo(followed ? wanted : "/"));
     EXPECT_EQ(browser.Cookies.contains("redirect_to"), !followed);
   }
+  EXPECT_EQ(log.Find("Ignored invalid redirect_to cookie value").at(0).at("redirect_to"), "//evil.org/invite/0123...");
 }
 
 TEST(OAuthLogin, LeadsBackToTheReferenceOfTheAPI) {

@@ -5,6 +5,7 @@
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/services/shorturls/service.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/shortid.h"
@@ -31,7 +32,7 @@ response::Response ShortURLAPI::CreateShortURL(models::ReqContext& c) const {
   CreateShortURLCmd command;
   TRY_OR(web::Bind(c.Req(), command),
          response::Err(models::ErrShortURLBadRequest.Errorf("bad request data: %w", error)));
-  logger.Debug("Received request to create short URL", "path", command.Path);
+  logger.Debug("Received request to create short URL", "path", middleware::WithoutSecrets(command.Path));
   const models::ShortUrl created =
       TRY_OR(services.ShortURLs.CreateShortURL(c.Ctx(), c, command.Path), response::Err(error));
   const std::string url =
@@ -57,7 +58,7 @@ response::Response ShortURLAPI::RedirectFromShortURL(models::ReqContext& c) cons
   if (const Result<> noted = services.ShortURLs.UpdateLastSeenAt(c.Ctx(), *found); !noted) {
     logger.Error("Failed to update short URL last seen at", "error", noted.Err());
   }
-  logger.Debug("Redirecting short URL", "path", found->Path);
+  logger.Debug("Redirecting short URL", "path", middleware::WithoutSecrets(found->Path));
   return response::Redirect(services.Cfg.AppURL + found->Path);
 }
 

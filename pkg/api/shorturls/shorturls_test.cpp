@@ -1,5 +1,6 @@
 #include "pkg/api/shorturls/shorturls.h"
 
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/shorturls/service.h"
 #include "pkg/services/user/signed_in_user.h"
@@ -37,6 +38,14 @@ TEST_P(ShortURLAPITest, AShortURLLeadsToItsPath) {
     EXPECT_TRUE(page.Body.contains("zephrinBootData")) << page.Body;
   }
   EXPECT_THAT(console.Stranger().Get("/goto/" + uid), RedirectedTo("/login"));
+}
+
+TEST_P(ShortURLAPITest, TheLogShowsNoSnapshotsKey) {
+  const testkit::LogCapture log;
+  const Answer made = viewer.Post("/api/short-urls", R"({"path":"dashboard/snapshot/0123456789abcdefghij"})");
+  ASSERT_THAT(viewer.Get("/goto/" + std::string(made.Json()["uid"].AsString().value_or(""))), Answered(302));
+  EXPECT_EQ(log.CountLinesWith("dashboard/snapshot/0123..."), 2);
+  EXPECT_EQ(log.CountLinesWith("0123456789"), 0);
 }
 
 TEST_P(ShortURLAPITest, OnlyPathsOfTheConsoleGetOne) {

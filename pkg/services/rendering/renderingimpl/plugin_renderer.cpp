@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "pkg/middleware/logger.h"
 #include "pkg/plugins/backendplugin/pluginextensionv2/renderer.h"
 #include "pkg/plugins/plugin.h"
 #include "pkg/setting/cfg.h"
@@ -51,9 +52,9 @@ Result<RenderResult> PluginRenderer::Render(const Context& ctx, const std::strin
   request.Width = Narrow(options.Width);
   request.Height = Narrow(options.Height);
   request.DeviceScaleFactor = static_cast<float>(options.DeviceScaleFactor);
-  Logger.Debug("Calling renderer plugin", "url", request.Url, "width", request.Width, "height", request.Height,
-               "deviceScaleFactor", request.DeviceScaleFactor, "filePath", request.FilePath, "timeout", request.Timeout,
-               "timezone", request.Timezone, "domain", request.Domain);
+  Logger.Debug("Calling renderer plugin", "url", middleware::WithoutSecrets(request.Url), "width", request.Width,
+               "height", request.Height, "deviceScaleFactor", request.DeviceScaleFactor, "filePath", request.FilePath,
+               "timeout", request.Timeout, "timezone", request.Timezone, "domain", request.Domain);
 
   const Result<pluginextensionv2::RenderResponse> response = plugin->Renderer()->Render(limited, request);
   if (IsLate(limited)) {
@@ -70,8 +71,8 @@ Result<RenderCSVResult> PluginRenderer::RenderCSV(const Context& ctx, const std:
   const CancelScope limited = ctx.WithTimeout(RequestTimeout(options.Timeout, options.RequestTimeoutMultiplier));
   std::string file = TRY(NewFilePath(cfg.CSVsDir, "csv"));
   const auto request = PageRequest<pluginextensionv2::RenderCSVRequest>(renderKey, options, file);
-  Logger.Debug("Calling renderer plugin", "url", request.Url, "filePath", request.FilePath, "timeout", request.Timeout,
-               "timezone", request.Timezone, "domain", request.Domain);
+  Logger.Debug("Calling renderer plugin", "url", middleware::WithoutSecrets(request.Url), "filePath", request.FilePath,
+               "timeout", request.Timeout, "timezone", request.Timezone, "domain", request.Domain);
 
   pluginextensionv2::RenderCSVResponse response =
       TRY_OR(plugin->Renderer()->RenderCSV(limited, request), IsLate(limited) ? Timeout() : error);

@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/text/strings.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/redaction.h"
 
@@ -112,6 +113,9 @@ Result<http::Response> RemoteRenderer::DoRequest(const Context& ctx, url::URL ad
   url::URL shown = request.URL;
   url::Values query = shown.Query();
   query.Del("renderKey");
+  if (query.Has("url")) {
+    query.Set("url", middleware::WithoutSecrets(query.Get("url")));
+  }
   shown.RawQuery = query.Encode();
   Logger.Debug("calling remote rendering service", "url", shown.Redacted());
 
@@ -134,7 +138,8 @@ Result<> RemoteRenderer::ReadFileResponse(const Context& ctx, http::Response& re
     return Timeout();
   }
   if (response.StatusCode != http::StatusOK) {
-    Logger.Error("Remote rendering request failed", "error", response.Status, "url", callback.GetURL(pagePath));
+    Logger.Error("Remote rendering request failed", "error", response.Status, "url",
+                 middleware::WithoutSecrets(callback.GetURL(pagePath)));
     return errors::Format("remote rendering request failed, status code: %d, status: %s", response.StatusCode,
                           response.Status);
   }

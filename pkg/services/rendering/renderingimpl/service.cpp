@@ -12,6 +12,7 @@
 #include "base/text/strings.h"
 #include "base/url/url.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/middleware/logger.h"
 #include "pkg/plugins/plugin.h"
 #include "pkg/plugins/renderer_manager.h"
 #include "pkg/services/rendering/renderingimpl/plugin_renderer.h"
@@ -233,7 +234,7 @@ RenderResult RenderingService::Placeholder(std::string_view name) const {
 Result<RenderResult> RenderingService::RenderImage(const Context& ctx, Opts options, RenderKeyProvider& keyProvider) {
   if (inProgressCount > options.ConcurrentLimit) {
     logger.Warn("Could not render image, hit the currency limit", "concurrencyLimit", options.ConcurrentLimit, "path",
-                options.Path);
+                middleware::WithoutSecrets(options.Path));
     if (options.ErrorConcurrentLimitReached) {
       return ErrConcurrentLimitReached;
     }
@@ -247,7 +248,7 @@ Result<RenderResult> RenderingService::RenderImage(const Context& ctx, Opts opti
     }
     return Placeholder("plugin_not_installed");
   }
-  renderer->Logger.Info("Rendering", "path", options.Path);
+  renderer->Logger.Info("Rendering", "path", middleware::WithoutSecrets(options.Path));
   if (!std::isfinite(options.DeviceScaleFactor) || options.DeviceScaleFactor == 0) {
     options.DeviceScaleFactor = 1;
   }
@@ -266,7 +267,7 @@ Result<RenderCSVResult> RenderingService::RenderCSVFile(const Context& ctx, cons
   if (renderer == nullptr) {
     return ErrRenderUnavailable;
   }
-  renderer->Logger.Info("Rendering", "path", options.Path);
+  renderer->Logger.Info("Rendering", "path", middleware::WithoutSecrets(options.Path));
   const AuthOpts user = UserOf(options);
   const std::string key = TRY(keyProvider.Get(ctx, user));
   const InProgress counted(*this, ctx, user, keyProvider, key);

@@ -5,6 +5,7 @@
 #include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/plugins/backendplugin/pluginextensionv2/renderer.h"
 #include "pkg/plugins/renderer_manager.h"
@@ -43,6 +44,16 @@ class RenderingServiceTest : public testing::Test {
   void Run() {
     running.Start([this](const Context& ctx) { return service->Run(ctx); });
     EXPECT_SOON(service->Version(), testing::Not(testing::IsEmpty()));
+  }
+
+  void ExpectNoKeyOfTheirPageInTheLog(bool fails) {
+    const lumeris::testkit::LogCapture log;
+    const std::string path = "public-dashboards/0123456789abcdefghij?";
+    EXPECT_EQ(Service().Render(ctx, {.Timeout = 1min, .Path = path}).Ok(), !fails);
+    EXPECT_EQ(Service().RenderCSV(ctx, {.Timeout = 1min, .Path = path}, nullptr).Ok(), !fails);
+    EXPECT_OK(Service().Render(ctx, {.Path = path, .ConcurrentLimit = -1}));
+    EXPECT_EQ(log.CountLinesWith("public-dashboards/0123..."), 5);
+    EXPECT_EQ(log.CountLinesWith("0123456789"), 0) << text::Join(log.Lines(), "\n");
   }
 
   std::string FilesIn(std::string_view folder) const {
@@ -211,6 +222,15 @@ TEST_F(RemoteRendererTest, SaysWhatWentWrongAndKeepsTheKeySecret) {
   EXPECT_EQ(metrics.RenderingRequest.With({"timeout", "png"}).Value(), 1);
 }
 
+TEST_F(RemoteRendererTest, TheLogOpensNoPage) {
+  Answer = [](http::ResponseWriter& writer, http::Request&) {
+    writer.Header().Set("Content-Disposition", "attachment");
+    writer.WriteHeader(http::StatusInternalServerError);
+  };
+  Run();
+  ExpectNoKeyOfTheirPageInTheLog(/*fails=*/true);
+}
+
 TEST_F(RemoteRendererTest, ASilentRendererDoesNotHoldUpTheServersEnd) {
   Answer = [&](http::ResponseWriter&, http::Request& request) {
     running.Cancel();
@@ -318,6 +338,12 @@ TEST_F(PluginRendererTest, TellsThePluginAllAndTheCallerWhatWentWrong) {
   running.Cancel();
   EXPECT_OK(running.Wait());
   EXPECT_FAILS(os::Stat(debugLog), os::ErrNotExist);
+}
+
+TEST_F(PluginRendererTest, TheLogOpensNoPage) {
+  Install();
+  Run();
+  ExpectNoKeyOfTheirPageInTheLog(/*fails=*/false);
 }
 
 TEST_F(PluginRendererTest, OneThatComesLaterIsNotUsed) {
