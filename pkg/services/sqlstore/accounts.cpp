@@ -44,11 +44,16 @@ Result<bool> HoldOrgAdmins(DBSession& session, int64_t orgID) {
 /// Open ones stay, and so do sign-ups that have begun: perhaps the account goes because it is in their way.
 Result<> DeleteClosedInvitations(DBSession& session, const user::User& account) {
   // Found first, because MySQL locks every row that a deletion looks at.
-  const auto ids = TRY(session.Table("temp_user")
-                           .Cols("id")
-                           .Where("LOWER(email) IN (LOWER(?), LOWER(?)) AND status NOT IN (?, ?)", account.Email,
-                                  account.Login, models::TmpUserInvitePending, models::TmpUserSignUpStarted)
-                           .Find<int64_t>());
+  const auto closed = TRY(session.Cols("id", "email")
+                              .Where("LOWER(email) IN (LOWER(?), LOWER(?)) AND status NOT IN (?, ?)", account.Email,
+                                     account.Login, models::TmpUserInvitePending, models::TmpUserSignUpStarted)
+                              .Find<models::TempUser>());
+  std::vector<int64_t> ids;
+  for (const models::TempUser& invitation : closed) {
+    if (IsSameIdentity(invitation.Email, account.Email) || IsSameIdentity(invitation.Email, account.Login)) {
+      ids.push_back(invitation.Id);
+    }
+  }
   return ids.empty() ? Result<>() : session.In("id", ids).Delete(models::TempUser{}).Status();
 }
 

@@ -62,12 +62,12 @@ TEST_P(TempUsersTest, AnInvitationIsMadeSentAndUsed) {
 }
 
 TEST_P(TempUsersTest, ClosedOnesGoWithTheAccount) {
-  Add("used", models::TmpUserCompleted, 1, "Ann@example.org");
-  Add("by login", models::TmpUserExpired, 2, "ann");
-  Add("open", TmpUserInvitePending, 2, "ann@example.org");
-  Add("signing up", models::TmpUserSignUpStarted, 0, "ann@example.org");
-  Add("another's", models::TmpUserCompleted, 1, "joann@example.org");
-  MUST(store.DeleteUser(ctx, {NewUser("ann")}));
+  Add("used", models::TmpUserCompleted, 1, "JÖRG@example.org");
+  Add("by login", models::TmpUserExpired, 2, "Jörg");
+  Add("open", TmpUserInvitePending, 2, "jörg@example.org");
+  Add("signing up", models::TmpUserSignUpStarted, 0, "jörg@example.org");
+  Add("another's", models::TmpUserCompleted, 1, "jorg@example.org");
+  MUST(store.DeleteUser(ctx, {NewUser("jörg")}));
   EXPECT_EQ(CountRows(store, "temp_user"), 3);
   EXPECT_EQ(ByCode("open").Status, TmpUserInvitePending);
   EXPECT_EQ(ByCode("signing up").Status, "SignUpStarted");
