@@ -163,6 +163,11 @@ void Browser::SetWidth(int pixels) {
        json::Value::Object({{"width", pixels}, {"height", 800}, {"deviceScaleFactor", 0}, {"mobile", false}}));
 }
 
+void Browser::PreferDark() {
+  const json::Value dark = json::Value::Object({{"name", "prefers-color-scheme"}, {"value", "dark"}});
+  Call("Emulation.setEmulatedMedia", json::Value::Object({{"features", json::Value::Array({dark})}}));
+}
+
 json::Value Browser::Evaluate(std::string_view expression) {
   return Call("Runtime.evaluate",
               json::Value::Object(

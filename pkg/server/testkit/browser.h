@@ -37,6 +37,9 @@ class Browser {
   /// Gives the page the width of a window or telephone.
   void SetWidth(int pixels);
 
+  /// Shows pages as on a device whose screen is dark.
+  void PreferDark();
+
   /// The value of a script's expression in the page, or what that promises.
   json::Value Evaluate(std::string_view expression);
 

@@ -75,39 +75,72 @@ TEST_F(Templates, Failures) {
   EXPECT_FAILS(MailTemplates::Load(cfg), HasSubstr("broken.txt"));
 }
 
-TEST(ShippedTemplates, FitAPhoneWhateverTheyHold) {
-  const std::string word = text::Repeat("word", 100);
-  const tmpl::Value pairs = tmpl::Map{{"SortedPairs", tmpl::List{tmpl::Map{{"Name", word}, {"Value", word}}}}};
-  const tmpl::Value alerts = tmpl::List{tmpl::Map{{"Status", "firing"},
-                                                  {"StartsAt", tmpl::Value::Own(Time())},
-                                                  {"ValueString", word},
-                                                  {"Labels", pairs},
-                                                  {"Annotations", pairs}}};
+/// What the shipped mails show, and several alerts of one rule.
+tmpl::Map DataWith(const std::string& word) {
+  const tmpl::Value pairs = tmpl::Map{{"SortedPairs", tmpl::List{tmpl::Map{{"Name", word}, {"Value", word}}}},
+                                      {"alertname", word},
+                                      {"zephrin_folder", word}};
+  const tmpl::Value alert = tmpl::Map{{"Status", "firing"},  {"StartsAt", tmpl::Value::Own(Time())},
+                                      {"ValueString", word}, {"SilenceURL", word},
+                                      {"Labels", pairs},     {"Annotations", pairs}};
+  const tmpl::Value alerts = tmpl::List{alert, alert};
   tmpl::Map data = {{"Alerts", tmpl::Map{{"Firing", alerts}, {"Resolved", alerts}}},
+                    {"CommonLabels", pairs},
                     {"EvalMatches", tmpl::List{tmpl::Map{{"Metric", word}, {"Value", "100.000"}}}},
                     {"StateModel", tmpl::Map{{"Color", "#D63232"}}}};
   for (const char* text : {"Title", "Message", "Error", "Name", "OrgName", "InvitedBy", "Email", "LinkUrl", "SignUpUrl",
                            "Code", "RuleUrl", "AlertPageUrl"}) {
     data[text] = word;
   }
+  return data;
+}
+
+/// The shipped mails in a real browser.
+class ShownMails : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { browser = std::make_unique<testkit::Browser>(); }
+  static void TearDownTestSuite() { browser.reset(); }
+
+  static inline std::unique_ptr<testkit::Browser> browser;
+};
+
+TEST_F(ShownMails, FitAPhoneWhateverTheyHold) {
+  const std::string word = text::Repeat("word", 100);
   const setting::Cfg cfg =
       testkit::LoadCfg("[server]\nroot_url = http://example.org/" + word + "\n[smtp]\nenabled = true");
   const MailTemplates templates = MUST(MailTemplates::Load(cfg));
-  testkit::Browser browser;
   for (const char* name : {"alert_notification", "invited_to_org", "new_user_invite", "ng_alert_notification",
                            "reset_password", "signup_started", "welcome_on_signup"}) {
-    const Message mail = MUST(templates.BuildEmailMessage(cfg, {.Template = name, .Data = data}));
-    const json::Value width = browser.Evaluate(text::Format(R"(new Promise(done => {
+    const Message mail = MUST(templates.BuildEmailMessage(cfg, {.Template = name, .Data = DataWith(word)}));
+    const json::Value width = browser->Evaluate(text::Format(R"(new Promise(done => {
       const page = document.createElement("iframe");
       page.style.width = "360px";
       page.srcdoc = %s;
       page.onload = () => done(page.contentDocument.documentElement.scrollWidth);
       document.body.append(page);
     }))",
-                                                            MUST(json::Marshal(mail.Body.at("text/html")))));
+                                                             MUST(json::Marshal(mail.Body.at("text/html")))));
     EXPECT_GT(width.AsInt64().value_or(0), 300) << name;
     EXPECT_LE(width.AsInt64().value_or(0), 360) << name;
   }
+}
+
+TEST_F(ShownMails, OfAlertsAreDarkOnADarkScreen) {
+  const setting::Cfg cfg = testkit::LoadCfg("[smtp]\nenabled = true");
+  const Message mail =
+      MUST(MUST(MailTemplates::Load(cfg))
+               .BuildEmailMessage(cfg, {.Template = "ng_alert_notification", .Data = DataWith("word")}));
+  const testkit::TempFolder folder;
+  browser->PreferDark();
+  browser->Open("file://" + folder.Write("mail.html", mail.Body.at("text/html")));
+  const json::Value glaring = browser->Evaluate(R"js({
+    const isBright = (color) => color.match(/\d+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0) > 384;
+    [...document.querySelectorAll("body, body *")].filter((element) => {
+      const { color, backgroundColor } = getComputedStyle(element);
+      return isBright(backgroundColor) || !isBright(color);
+    }).map((element) => element.outerHTML);
+  })js");
+  EXPECT_EQ(glaring, json::Value::Array());
 }
 
 TEST(ShippedTemplates, AlertMailsWorkWithACompanysOwnLayout) {
@@ -116,8 +149,9 @@ TEST(ShippedTemplates, AlertMailsWorkWithACompanysOwnLayout) {
   setting::Cfg cfg = testkit::LoadCfg("[smtp]\nenabled = true");
   cfg.StaticRootPath = folder.Path();
   const std::string older = R"({{define "top"}}{{end}}{{define "bottom"}}the company's end{{end}})";
-  for (const auto& [layout, own] :
-       {std::pair(older, "the company's end"), {older + R"({{define "card"}}its card{{end}})", "its card"}}) {
+  for (const auto& [layout, own] : {std::pair(older, "the company's end"),
+                                    {older + R"({{define "card"}}its card{{end}})", "its card"},
+                                    {older + R"({{define "page"}}its page {{.Name}}{{end}})", "its page"}}) {
     folder.Write("emails/layout.html", layout);
     const Message mail =
         MUST(MUST(MailTemplates::Load(cfg))
