@@ -1,6 +1,7 @@
 #include "base/mail/testkit/server.h"
 #include "base/regex/regex.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/html.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/graph.h"
@@ -171,33 +172,51 @@ TEST_F(EmailTest, SilencesAllOnlyIfTheyHaveOneCause) {
   const std::string failed = "DatasourceError";
   const std::string name = "Over 90% <b>";
   const struct {
-    std::vector<alertmanager::types::LabelSet> labels;
-    const char* matchers;  ///< Null if there is no such link.
+    std::vector<alertmanager::types::LabelSet> firing;
+    const char* common = nullptr;  ///< Null if there is no such link.
+    const char* matchers = nullptr;
   } cases[] = {
-      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F"}},
-        {{"alertname", name}, {"host", "b"}, {"zephrin_folder", "F"}}},
-       "&matcher=alertname%3DOver+90%25+%3Cb%3E&matcher=zephrin_folder%3DF"},
-      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F"}}}, nullptr},
-      {{{{"alertname", name}, {"zephrin_folder", "F"}}, {{"alertname", name}, {"zephrin_folder", "G"}}}, nullptr},
-      {{{{"alertname", name}, {"severity", "page"}}, {{"alertname", "Full"}, {"severity", "page"}}}, nullptr},
+      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F&G"}},
+        {{"alertname", name}, {"host", "b"}, {"zephrin_folder", "F&G"}}},
+       "alertname: Over 90% <b>, zephrin_folder: F&G",
+       "&matcher=alertname%3DOver+90%25+%3Cb%3E&matcher=zephrin_folder%3DF%26G"},
+      {{{{"alertname", name}, {"host", "a"}, {"zephrin_folder", "F"}}}},
+      {{{{"alertname", name}, {"zephrin_folder", "F"}}, {{"alertname", name}, {"zephrin_folder", "G"}}}},
+      {{{{"alertname", name}, {"severity", "page"}, {"zephrin_folder", "F"}},
+        {{"alertname", "Full"}, {"severity", "page"}, {"zephrin_folder", "F"}}}},
       {{{{"alertname", failed}, {"datasource_uid", "p"}, {"rulename", "Hot"}},
         {{"alertname", failed}, {"datasource_uid", "p"}, {"rulename", "Full"}}},
+       "alertname: DatasourceError, datasource_uid: p",
        "&matcher=alertname%3DDatasourceError&matcher=datasource_uid%3Dp"},
-      {{{{"alertname", failed}, {"datasource_uid", "p"}}, {{"alertname", failed}, {"datasource_uid", "q"}}}, nullptr},
+      {{{{"alertname", failed}, {"ref_id", "A"}, {"rulename", "Hot"}, {"zephrin_folder", "F"}},
+        {{"alertname", failed}, {"ref_id", "B"}, {"rulename", "Hot"}, {"zephrin_folder", "F"}}},
+       "alertname: DatasourceError, rulename: Hot, zephrin_folder: F",
+       "&matcher=alertname%3DDatasourceError&matcher=rulename%3DHot&matcher=zephrin_folder%3DF"},
+      {{{{"alertname", failed}, {"datasource_uid", "p"}, {"rulename", "Hot"}, {"zephrin_folder", "F"}},
+        {{"alertname", failed}, {"datasource_uid", "q"}, {"rulename", "Full"}, {"zephrin_folder", "F"}}}},
   };
-  for (const auto& [labels, matchers] : cases) {
+  for (const auto& [firing, common, matchers] : cases) {
     Alerts.clear();
-    for (const alertmanager::types::LabelSet& alert : labels) {
-      AddAlert(alert);
+    for (const alertmanager::types::LabelSet& labels : firing) {
+      AddAlert(labels);
     }
+    AddAlert(firing.front(), {}, -1s);
     ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org"})"));
     for (const auto& [type, body] : MUST(templates.BuildEmailMessage(cfg, Mails.back())).Body) {
-      EXPECT_EQ(body.contains("Silence all"), matchers != nullptr) << type << body;
-      if (matchers != nullptr) {
-        const std::string link = text::Concat(cfg.AppURL, "alerting/silence/new?alertmanager=zephrin", matchers,
-                                              type == "text/html" ? "\"" : "\n");
-        EXPECT_THAT(text::ReplaceAll(body, "&amp;", "&"), HasSubstr(link)) << type;
+      const size_t place = body.find("Silence all");
+      if (common == nullptr) {
+        EXPECT_EQ(place, std::string::npos) << body;
+        continue;
       }
+      // Telephones show the beginning beside the subject, so what is wrong comes first.
+      EXPECT_LT(body.find("Since "), place) << body;
+      EXPECT_GT(body.rfind("Since "), place) << body;
+      const bool isHtml = type == "text/html";
+      EXPECT_THAT(body, HasSubstr(text::Concat("Silence all 2", isHtml ? "</a>" : "", ", and others with ",
+                                               isHtml ? text::EscapeHtml(common) : common)));
+      EXPECT_THAT(text::ReplaceAll(body, "&amp;", "&"),
+                  HasSubstr(text::Concat(cfg.AppURL, "alerting/silence/new?alertmanager=zephrin", matchers,
+                                         isHtml ? "\"" : "\n")));
     }
   }
 }
