@@ -105,6 +105,8 @@ TEST_P(PagesTest, LeadFromTheLinkOfAnAlertToItsSilence) {
   const std::string link =
       "/alerting/silence/new?alertmanager=zephrin&matcher=alertname%3DA+%22%26%3C&matcher=path%3Da%3Db";
   EXPECT_THAT(Open(console, link).URL, EndsWith(GetParam() + "/login"));
+  // Otherwise, telephones write "Admin", which is another name.
+  EXPECT_EQ(browser->Evaluate("document.getElementById('login').user.autocapitalize").String(), "none");
   constexpr std::string_view signIn = R"js({
     const form = document.getElementById("login");
     form.user.value = "admin";
@@ -117,6 +119,9 @@ TEST_P(PagesTest, LeadFromTheLinkOfAnAlertToItsSilence) {
   EXPECT_THAT(page.Complaints, IsEmpty());
 
   OpenForm();
+  // A telephone shows little more than the first lines.
+  EXPECT_THAT(browser->Evaluate("document.querySelector('details textarea').value").String(),
+              StartsWith("{\n  \"endsAt\": "));
   const json::Value answer = browser->Evaluate(R"js((async () => {
     document.querySelector("details button").click();
     const answer = document.querySelector("details button + pre");
