@@ -45,7 +45,7 @@ class Descriptions {
   };
 
   std::vector<Entry> Parse(const models::LabelMap& texts) const;
-  /// Those of the queries for which the data have none are NaN.
+  /// Adds NaN for each query of which the data have no number.
   TemplateData WithUnknownNumbers(TemplateData data) const;
   models::LabelMap Expand(std::vector<Entry>& entries, const TemplateData& data);
   Result<std::string> Expand(Entry& entry, const TemplateData& data);

@@ -51,10 +51,10 @@ TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
   const std::string condition = "{{ if gt $values.A.Value 90.0 }}full{{ else }}fine{{ end }}";
   const std::string unknown = "{{ humanize $values.Z.Value }}";
   models::AlertRule rule;
-  rule.Data = {{.RefID = "A"}};
+  rule.Data = {{.RefID = "A"}, {.RefID = "B"}};
   rule.Labels = {{"level", "{{ humanize $values.A.Value }}"}};
   rule.Annotations = {{"condition", condition},
-                      {"summary", "{{ $labels.host }}: {{ humanize $values.A.Value }} % used"},
+                      {"summary", "{{ $labels.host }}: {{ humanize $values.A.Value }} % of {{ $values.B }} GB used"},
                       {"unknown", unknown},
                       {"with", "used{{ with $values.A }}: {{ humanize .Value }}{{ end }}"}};
   const PreparedRule prepared(std::make_shared<const models::AlertRule>(rule), {});
@@ -62,10 +62,12 @@ TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
   const TemplateEnvironment environment({}, metrics);
   const log::Logger logger = log::New("ngalert");
   const Context ctx;
-  const Description described = Descriptions(ctx, prepared, environment, logger).Describe({});
+  const Description described =
+      Descriptions(ctx, prepared, environment, logger).Describe({.Values = {{"B", {.Value = 8}}}});
   EXPECT_EQ(
       described.Annotations,
-      models::LabelMap({{"condition", condition}, {"summary", "?: ? % used"}, {"unknown", unknown}, {"with", "used"}}));
+      models::LabelMap(
+          {{"condition", condition}, {"summary", "?: ? % of 8 GB used"}, {"unknown", unknown}, {"with", "used"}}));
   EXPECT_EQ(described.Labels.Get("level"), rule.Labels.at("level"));
   EXPECT_EQ(environment.Failures.Value(), 4);  // The log tells why there is no number.
 }
