@@ -20,7 +20,7 @@ std::string ToValidText(std::string text) {
 
 /// Without its number, such a text may say that all is well.
 bool HasConditions(std::string_view text) {
-  static const auto condition = regex::Regex::MustCompile(R"(\{\{-?\s*if\b)");
+  static const auto condition = regex::Regex::MustCompile(R"(\{\{-?\s*(if|else)\b)");
   return condition.Matches(text);
 }
 

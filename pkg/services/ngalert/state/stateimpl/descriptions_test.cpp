@@ -48,12 +48,14 @@ TEST(DescriptionsTest, LabelsLoseTheLineBreaksAroundTheirText) {
 }
 
 TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
-  const std::string condition = "{{ if gt $values.A.Value 90.0 }}full{{ else }}fine{{ end }}";
+  const std::string condition = "{{ if gt $values.A.Value 90.0 }}full{{ end }}";
+  const std::string otherwise = "{{ with gt $values.A.Value 90.0 }}full{{ else }}fine{{ end }}";
   const std::string unknown = "{{ humanize $values.Z.Value }}";
   models::AlertRule rule;
   rule.Data = {{.RefID = "A"}, {.RefID = "B"}};
   rule.Labels = {{"level", "{{ humanize $values.A.Value }}"}};
   rule.Annotations = {{"condition", condition},
+                      {"otherwise", otherwise},
                       {"summary", "{{ $labels.host }}: {{ humanize $values.A.Value }} % of {{ $values.B }} GB used"},
                       {"unknown", unknown},
                       {"with", "used{{ with $values.A }}: {{ humanize .Value }}{{ end }}"}};
@@ -64,12 +66,13 @@ TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
   const Context ctx;
   const Description described =
       Descriptions(ctx, prepared, environment, logger).Describe({.Values = {{"B", {.Value = 8}}}});
-  EXPECT_EQ(
-      described.Annotations,
-      models::LabelMap(
-          {{"condition", condition}, {"summary", "?: ? % of 8 GB used"}, {"unknown", unknown}, {"with", "used"}}));
+  EXPECT_EQ(described.Annotations, models::LabelMap({{"condition", condition},
+                                                     {"otherwise", otherwise},
+                                                     {"summary", "?: ? % of 8 GB used"},
+                                                     {"unknown", unknown},
+                                                     {"with", "used"}}));
   EXPECT_EQ(described.Labels.Get("level"), rule.Labels.at("level"));
-  EXPECT_EQ(environment.Failures.Value(), 4);  // The log tells why there is no number.
+  EXPECT_EQ(environment.Failures.Value(), 5);  // The log tells why there is no number.
 }
 
 TEST(DescriptionsTest, AllTextsAreUtf8AndHaveNames) {
