@@ -18,6 +18,7 @@
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
 #include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/data/field.h"
 #include "plugin-sdk/data/frame.h"
@@ -279,6 +280,14 @@ TEST_P(LiveAPITest, AnExternalIdentityBringsNoRightsToConnectionsOfBefore) {
   join(ada);
   change(ada, roletype::RoleEditor);
   EXPECT_EQ(hers.Ask(observe), Forbidden);
+
+  // Tokens that sign nobody up take an account over without a link.
+  graph.Cfg->JWTAuthEnabled = true;
+  const testkit::Account joan = console.NewUser("joan");
+  LiveClient former = Connect(console.As(joan));
+  change(joan, roletype::RoleAdmin);
+  EXPECT_EQ(former.Ask(observe), Forbidden);
+  EXPECT_EQ(Connect(console.As(joan)).Ask(observe), R"({"id":1})");
 }
 
 TEST_P(LiveAPITest, KeysAndAnonymousPeopleKeepTheirConnections) {

@@ -139,19 +139,20 @@ Result<> JWTMethod::Upsert(const models::ReqContext& c, const models::ExternalUs
       .Status();
 }
 
-Result<> JWTMethod::TakeOver(const Context& ctx, int64_t userID, const std::string& email) const {
-  const user::User account = TRY(services.Users.GetByID(ctx, {.Id = userID}));
-  if (!account.IsSelfNamed) {
-    return {};
+Result<user::SignedInUser> JWTMethod::FindCaller(const Context& ctx, const models::ExternalUserInfo& user,
+                                                 int64_t orgID) const {
+  // The caches of signed-in users know them only by id.
+  user::SignedInUser caller = TRY(services.Users.GetSignedInUser(
+      ctx, {.Login = user.Login, .Email = user.Login.empty() ? user.Email : "", .OrgId = orgID}));
+  // Not by the login alone: whoever has taken that could get a new password at his own address.
+  if (!services.Cfg.JWTAuthAutoSignUp && !user.Email.empty() && caller.IsRealUser() && !caller.IsDisabled) {
+    TRY(services.AuthInfo.TakeOverSelfNamed(ctx, caller.UserID, user.Email));
   }
-  return services.AuthInfo.LookupAndUpdate(ctx, {.UserLookupParams = {.Email = email, .Login = account.Login}})
-      .Status();
+  return caller;
 }
 
 void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const {
-  // The caches of signed-in users know them only by id.
-  Result<user::SignedInUser> caller = services.Users.GetSignedInUser(
-      c.Ctx(), {.Login = user.Login, .Email = user.Login.empty() ? user.Email : "", .OrgId = orgID});
+  Result<user::SignedInUser> caller = FindCaller(c.Ctx(), user, orgID);
   if (caller.Is(user::ErrUserNotFound)) {
     c.Logger.Debug("Failed to find user using JWT claims", "email_claim", user.Email, "username_claim", user.Login);
     c.JsonApiErr(http::StatusUnauthorized, "User not found", login::ErrInvalidCredentials);
@@ -163,13 +164,6 @@ void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& 
   } else if (caller->IsDisabled) {
     c.Logger.Warn("User is disabled", "user", caller->Login);
     Refuse(c);
-  } else if (const Result<> taken = services.Cfg.JWTAuthAutoSignUp || caller->IsServiceAccount
-                                        ? Result<>()
-                                        : TakeOver(c.Ctx(), caller->UserID, user.Email);
-             !taken) {
-    if (!c.AnswerIfClientLeft(taken.Err())) {
-      Refuse(c, taken.Err());
-    }
   } else {
     c.Req().Context = WithAuthHTTPHeader(c.Ctx(), services.Cfg.JWTAuthHeaderName);
     c.User() = std::move(*caller);

@@ -12,7 +12,7 @@ namespace lumeris {
 namespace loginservice { class AuthInfoService; class Service; }
 namespace models { struct ExternalUserInfo; }
 namespace setting { struct Cfg; }
-namespace user { class Service; }
+namespace user { class Service; struct SignedInUser; }
 }  // namespace lumeris
 // clang-format on
 
@@ -42,9 +42,9 @@ class JWTMethod final : public IdentityMethod {
   Result<json::Value> SearchClaimsForRole(const models::JWTClaims& claims) const;
 
   Result<> Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const;
-  /// Ends the password and sessions of an account whose names somebody has chosen himself, for that may be somebody
-  /// else. `user::ErrUserNotFound` unless it has the token's address: there he could get a new password.
-  Result<> TakeOver(const Context& ctx, int64_t userID, const std::string& email) const;
+  /// The user whom the claims name. If he has chosen his login himself, that may have been somebody else, so the
+  /// account is taken over as by `Upsert`.
+  Result<user::SignedInUser> FindCaller(const Context& ctx, const models::ExternalUserInfo& user, int64_t orgID) const;
   void SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const;
 
   const Services services;

@@ -16,6 +16,7 @@ namespace {
 
 using testkit::Answer;
 using testkit::Answered;
+using testkit::Caller;
 
 constexpr std::string_view InvalidJWT = R"({"message":"Invalid JWT"})";
 constexpr std::string_view Nobody = R"({"signedIn":false})";
@@ -139,6 +140,41 @@ TEST_P(JWTSignInTest, WhoHasTakenAColleaguesNamesLosesTheAccountToHer) {
     EXPECT_THAT(mallory.Get("/who"), Answered(200, Nobody));
     EXPECT_THAT(site.console.Stranger().LogIn("jane", "sesame"), Answered(401));
     MUST(site.console.Services().Users->Delete({}, {.UserId = *account.AsInt64()}));
+  }
+}
+
+/// Mallory has taken the login of Jane, who hasn't been here yet, and waits for her rights.
+TEST_P(JWTSignInTest, WithoutSignUpALoginThatSomebodyHasTakenOpensTheAccountOnlyWithItsAddress) {
+  Trusting site("", GetParam());
+  Caller admin = site.console.As(site.console.Admin());
+  const struct {
+    std::string_view Case, Address, Token;
+    bool IsNamedByAdmin;
+    int Status;
+    bool KeepsAccount;
+  } cases[] = {
+      {"her address", "jane@x", R"({"sub":"1","login":"jane","email":"Jane@X"})", false, 200, false},
+      {"her address alone", "jane@x", R"({"sub":"1","email":"jane@x"})", false, 200, false},
+      {"another address", "mallory@x", R"({"sub":"1","login":"jane","email":"jane@x"})", false, 401, true},
+      {"a token without an address", "mallory@x", R"({"sub":"1","login":"jane"})", false, 200, true},
+      {"an administrator's word", "mallory@x", R"({"sub":"1","login":"jane","email":"jane@x"})", true, 200, true},
+  };
+  for (const auto& [name, address, token, isNamedByAdmin, status, keepsAccount] : cases) {
+    SCOPED_TRACE(name);
+    const testkit::Account account = site.console.NewUser("mallory");
+    Caller mallory = site.console.As(account);
+    const std::string names = text::Format(R"({"login":"jane","email":%q})", address);
+    ASSERT_THAT(
+        isNamedByAdmin ? admin.Put(text::Format("/api/users/%d", account.ID), names) : mallory.Put("/api/user", names),
+        Answered(200));
+    for (int request = 0; request < 2; ++request) {
+      EXPECT_THAT(site.Claim(token), status == 200
+                                         ? Answered(200, text::Format(R"({"id":%d,"signedIn":true})", account.ID))
+                                         : Answered(401, R"({"message":"User not found"})"));
+    }
+    EXPECT_THAT(mallory.Get("/who"), Answered(200, text::Format(R"({"signedIn":%t})", keepsAccount)));
+    EXPECT_THAT(site.console.Stranger().LogIn("jane", account.Password), Answered(keepsAccount ? 200 : 401));
+    MUST(site.console.Services().Users->Delete({}, {.UserId = account.ID}));
   }
 }
 

@@ -24,6 +24,11 @@ class AuthInfoService {
   /// identity is linked to it.
   virtual Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) = 0;
 
+  /// For an identity that signs in without a link: an account whose names the user has chosen himself loses its
+  /// password and sessions here, too, if it has the identity's address, and otherwise is `user::ErrUserNotFound`. Other
+  /// accounts stay as they are.
+  virtual Result<> TakeOverSelfNamed(const Context& ctx, int64_t userID, std::string_view email) = 0;
+
   /// Adds a link.
   virtual Result<> SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) = 0;
 

@@ -90,7 +90,7 @@ Error Explain(const Context& ctx, const log::Logger& about, std::string_view eve
 
 /// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation. Who
 /// signs in through another system gains no rights until he connects again.
-Result<user::SignedInUser> FindPresentUser(const Context& ctx, user::Service& users,
+Result<user::SignedInUser> FindPresentUser(const Context& ctx, const setting::Cfg& cfg, user::Service& users,
                                            const user::SignedInUser& connected, const log::Logger& about) {
   // API keys and anonymous callers have no user, and who asked for an organisation that he isn't in has none.
   if (connected.UserID <= 0 || connected.OrgID <= 0) {
@@ -103,7 +103,8 @@ Result<user::SignedInUser> FindPresentUser(const Context& ctx, user::Service& us
     return ClientErrorOfStatus(http::StatusForbidden);
   }
   user::SignedInUser present = TRY_OR(std::move(found), Failed(ctx, about, "Error getting user", error));
-  if (!present.ExternalAuthModule.empty()) {
+  // A token that signs nobody up leaves no link to the account.
+  if (!present.ExternalAuthModule.empty() || (cfg.JWTAuthEnabled && !cfg.JWTAuthAutoSignUp)) {
     // An external identity may have taken over the account since the user connected, and brought its own rights.
     if (!connected.HasRole(present.OrgRole)) {
       present.OrgRole = connected.OrgRole;
@@ -170,8 +171,9 @@ Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logge
     about.Error("No user found in context");
     return Internal();
   }
-  auto user = std::make_shared<user::SignedInUser>(TRY(userLookups.Do(
-      client.Context, client.ID, [&] { return FindPresentUser(client.Context, services.Users, *connected, about); })));
+  auto user = std::make_shared<user::SignedInUser>(TRY(userLookups.Do(client.Context, client.ID, [&] {
+    return FindPresentUser(client.Context, services.Cfg, services.Users, *connected, about);
+  })));
   if (!services.AccessService.IsDisabled()) {
     user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
                                             Failed(client.Context, about, "Error getting permissions", error));

@@ -53,6 +53,20 @@ Result<user::User> Implementation::LookupAndUpdate(const Context& ctx, const mod
   return TakeOver(ctx, user, query);
 }
 
+Result<> Implementation::TakeOverSelfNamed(const Context& ctx, int64_t userID, std::string_view email) {
+  const user::User account = TRY(
+      services.DB.FromSession(ctx, [&](db::DBSession& session) { return sqlstore::GetOrdinaryUser(session, userID); }));
+  if (!account.IsSelfNamed) {
+    return {};
+  }
+  if (!sqlstore::IsSameIdentity(account.Email, email)) {
+    logger.Warn("An identity with another address doesn't get the self-named account that has its login", "userId",
+                userID, "email", email);
+    return user::ErrUserNotFound;
+  }
+  return TakeOver(ctx, account, {}).Status();
+}
+
 Result<std::optional<Implementation::Match>> Implementation::LookupAndFix(const Context& ctx,
                                                                           const models::GetUserByAuthInfoQuery& query) {
   if (query.AuthModule.empty() || query.AuthId.empty()) {

@@ -35,6 +35,7 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   Result<models::ExternalUserInfo> GetExternalUserInfoByLogin(
       const Context& ctx, const models::GetExternalUserInfoByLoginQuery& query) override;
   Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) override;
+  Result<> TakeOverSelfNamed(const Context& ctx, int64_t userID, std::string_view email) override;
   Result<> SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) override;
   Result<> UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) override;
   Result<bool> ReplaceToken(const Context& ctx, const models::UserAuth& link, const oauth2::Token& successor) override;
