@@ -53,6 +53,7 @@ bool JWTMethod::Identify(models::ReqContext& c, int64_t orgID) {
     c.Logger.Debug("Failed to verify JWT", "error", claims.Err());
     return Refuse(c, claims.Err());
   }
+  c.Req().Context = WithAuthHTTPHeader(c.Ctx(), services.Cfg.JWTAuthHeaderName);
   models::ExternalUserInfo user{.AuthModule = std::string(models::AuthModuleJWT),
                                 .AuthId = TextClaim(*claims, "sub"),
                                 .Email = TextClaim(*claims, services.Cfg.JWTAuthEmailClaim),
@@ -165,7 +166,6 @@ void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& 
     c.Logger.Warn("User is disabled", "user", caller->Login);
     Refuse(c);
   } else {
-    c.Req().Context = WithAuthHTTPHeader(c.Ctx(), services.Cfg.JWTAuthHeaderName);
     c.User() = std::move(*caller);
     c.IsSignedIn = true;
   }

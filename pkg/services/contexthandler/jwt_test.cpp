@@ -205,6 +205,11 @@ TEST(JWTSignIn, ANewIdentityDoesNotGetTheAccountThatHasItsLogin) {
   EXPECT_THAT(site.Claim(R"({"sub":"1","login":"admin","email":"eve@x"})"), Answered(200, Nobody));
   EXPECT_THAT(site.Claim(R"({"sub":"2","login":"eve"})"), Answered(200, R"({"signedIn":true})"));
   EXPECT_THAT(site.Claim(R"({"sub":"2","login":"admin"})"), Answered(200, Nobody));
+
+  // Whoever signs in by another method has still sent the token, which is nothing for data sources.
+  Caller browser = site.console.As(site.console.NewUser("ann"));
+  EXPECT_THAT(browser.With("X-JWT", site.issuer.Sign(R"({"sub":"2","login":"admin"})")).Get("/who"),
+              Answered(200, R"({"user":"ann|ann@example.org|","credentials":"X-JWT"})"));
 }
 
 TEST(JWTSignIn, LeavesOtherCredentialsToTheOtherMethods) {
