@@ -3,11 +3,13 @@
 #include "base/text/strings.h"
 #include "base/url/url.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboardsnapshots/service.h"
+#include "pkg/services/rendering/rendering.h"
 #include "pkg/web/binding.h"
 
 namespace lumeris::api {
@@ -205,6 +207,13 @@ TEST(DashboardSnapshotAPI, AVisitorIsNotTheAuthorOfWhatAProgramPublished) {
   ASSERT_THAT(program.Post("/api/snapshots/", body), Answered(200));
   EXPECT_THAT(console.Stranger().Delete("/api/snapshots/k"),
               Answered(403, R"({"message":"Access denied to this snapshot"})"));
+
+  // The browser that makes pictures for a visitor doesn't count as anonymous.
+  MUST(console.Services().RemoteCache->Set({}, "render-r", rendering::RenderUser{.OrgID = 1, .OrgRole = "Viewer"}, 1h));
+  Caller renderer = console.Stranger();
+  renderer.Cookies["renderKey"] = "r";
+  EXPECT_THAT(renderer.Get("/api/dashboard/snapshots"), Answered(200, "[]"));
+  EXPECT_THAT(program.Get("/api/dashboard/snapshots"), Answered(200, R"([{"key":"k"}])"));
   EXPECT_THAT(program.Delete("/api/snapshots/k"), Answered(200));
 }
 

@@ -73,8 +73,8 @@ class ServiceImpl final : public Service {
                                                                      const GetDashboardSnapshotsQuery& query) override {
     const user::SignedInUser& user = *query.SignedInUser;
     const bool seesAll = user.OrgRole == roletype::RoleAdmin;
-    // A picture's browser that a stranger has sent is nobody, too, though it doesn't count as anonymous.
-    if (!seesAll && user.UserID == 0 && !user.IsApiKeyUser()) {
+    // Strangers have the user id of API keys. So has the browser of their pictures, which doesn't count as anonymous.
+    if (!seesAll && !user.HasUniqueId()) {
       return std::vector<DashboardSnapshotDTO>();
     }
     return db.FromSession(ctx, [&](DBSession& session) {

@@ -44,6 +44,15 @@ response::OrAnswer<std::string> EntryUID(const models::ReqContext& c) {
   return uid;
 }
 
+/// Strangers have the user id of API keys, and would read what those have asked. So has the browser of their pictures,
+/// which counts as signed in.
+void RequireOwnHistory(models::ReqContext& c) {
+  middleware::RequireSignedInNoAnonymous(c);
+  if (!c.Resp().Written() && !c.HasUniqueId()) {
+    middleware::NotAuthorized(c);
+  }
+}
+
 }  // namespace
 
 void QueryHistoryAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -62,13 +71,7 @@ void QueryHistoryAPI::RegisterRoutes(routing::RouteRegister& routes) const {
         entries.Patch("/:uid", Wrap(this, &QueryHistoryAPI::PatchComment));
         entries.Post("/migrate", Wrap(this, &QueryHistoryAPI::Migrate));
       },
-      [](models::ReqContext& c) {
-        middleware::RequireSignedIn(c);
-        // Strangers have the id of API keys, and would read what these have asked.
-        if (!c.Resp().Written() && c.UserID == 0 && !c.IsApiKeyUser()) {
-          c.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
-        }
-      });
+      RequireOwnHistory);
 }
 
 response::Response QueryHistoryAPI::Create(models::ReqContext& c) const {

@@ -1,5 +1,7 @@
 #include "base/text/strings.h"
+#include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/rendering/rendering.h"
 
 namespace lumeris::queryhistory::api {
 namespace {
@@ -90,6 +92,19 @@ TEST_P(QueryHistoryAPITest, OthersAreRefused) {
   }
   EXPECT_THAT(stranger.Get(Root), Answered(401));
   EXPECT_THAT(ann.Get(Root), Answered(200, R"({"result":{"totalCount":1}})"));
+}
+
+TEST(QueryHistoryOfPrograms, IsNotThatOfStrangersOrOfThosePictures) {
+  lumeris::testkit::Console console("[auth.anonymous]\nenabled = true");
+  MUST(console.Services().RemoteCache->Set({}, "render-k", rendering::RenderUser{.OrgID = 1, .OrgRole = "Viewer"}, 1h));
+  const Answer key = console.As(console.Admin()).Post("/api/auth/keys", R"({"name":"reports","role":"Viewer"})");
+  Caller program = console.Stranger().WithBearer(key.Json()["key"].String());
+  EXPECT_THAT(program.Post(Root, R"({"datasourceUid":"a","queries":[]})"), Answered(200));
+  EXPECT_THAT(program.Get(Root), Answered(200, R"({"result":{"totalCount":1}})"));
+  Caller stranger = console.Stranger();
+  EXPECT_THAT(stranger.Get(Root), Answered(401, R"({"message":"Unauthorized"})"));
+  stranger.Cookies["renderKey"] = "k";
+  EXPECT_THAT(stranger.Get(Root), Answered(401, R"({"message":"Unauthorized"})"));
 }
 
 TEST(QueryHistoryRoutes, ExistOnlyWhileItIsOn) {
