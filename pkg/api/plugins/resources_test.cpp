@@ -33,6 +33,16 @@ class PluginResourcesTest : public ::testing::Test {
     backEnd->Pieces = {{.Status = 200}};
   }
 
+  /// The administrator's own, for data sources that ask for it.
+  void GiveOAuthToken() {
+    MUST(console.Services().AuthInfo->SetAuthInfo({}, {.AuthModule = "oauth_generic_oauth",
+                                                       .AuthId = "x",
+                                                       .UserId = console.Admin().ID,
+                                                       .OAuthToken = oauth2::Token{.AccessToken = "t"}}));
+  }
+
+  const std::string Resource = "/api/datasources/uid/a/resources/x";
+
   testkit::Console console{
       "[auth]\nlogin_cookie_name = console_session\n[auth.generic_oauth]\nenabled = true\n[auth.basic]\nenabled = "
       "true"};
@@ -42,13 +52,11 @@ class PluginResourcesTest : public ::testing::Test {
 };
 
 TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
-  MUST(console.Services().AuthInfo->SetAuthInfo({}, {.AuthModule = "oauth_generic_oauth",
-                                                     .AuthId = "x",
-                                                     .UserId = console.Admin().ID,
-                                                     .OAuthToken = oauth2::Token{.AccessToken = "t"}}));
+  GiveOAuthToken();
   admin.Cookies["kept"] = "1";
   admin.Cookies["other"] = "2";
   admin = admin.With("X-Forwarded-Host", "h").With("X-Forwarded-For", "10.0.0.9").With("X-Mine", "m");
+  admin = admin.With("X-Zephrin-User", "somebody else");
 
   EXPECT_THAT(admin.Do("PATCH", "/api/datasources/uid/a/resources/a%20b/c%3Fd%2525?q=%20&r", "body"), Answered(200));
   EXPECT_EQ(called.Method, "PATCH");
@@ -61,6 +69,7 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
   EXPECT_EQ(called.Headers.at("X-Forwarded-For"), Values{"10.0.0.9, 127.0.0.1"});
   EXPECT_EQ(called.Headers.at("X-Mine"), Values{"m"});
   EXPECT_FALSE(called.Headers.contains("X-Forwarded-Host"));
+  EXPECT_FALSE(called.Headers.contains("X-Zephrin-User"));
 
   EXPECT_THAT(admin.Get("/api/plugins/own/resources?q"), Answered(200));
   EXPECT_EQ(called.Path, "");
@@ -77,14 +86,19 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
 
 TEST_F(PluginResourcesTest, APasswordForAProxyInFrontIsNotPassedOn) {
   console.Services().Cfg->BasicAuthEnabled = false;
-  admin = admin.WithBasicAuth("ann", "sesame");
-  EXPECT_THAT(admin.Get("/api/datasources/uid/a/resources/x"), Answered(200));
-  EXPECT_FALSE(called.Headers.contains("Authorization"));
-  MUST(console.Services().AuthInfo->SetAuthInfo({}, {.AuthModule = "oauth_generic_oauth",
-                                                     .AuthId = "x",
-                                                     .UserId = console.Admin().ID,
-                                                     .OAuthToken = oauth2::Token{.AccessToken = "t"}}));
-  EXPECT_THAT(admin.Get("/api/datasources/uid/a/resources/x"), Answered(200));
+  for (const char* scheme : {"Basic", "basic"}) {
+    EXPECT_THAT(admin.With("Authorization", text::Concat(scheme, " YW5uOnNlc2FtZQ==")).Get(Resource), Answered(200));
+    EXPECT_FALSE(called.Headers.contains("Authorization")) << scheme;
+  }
+
+  // The proxy may add a token for the data source.
+  testkit::Caller throughProxy = admin.With("Authorization", "Token of the user");
+  throughProxy.Header.Add("Authorization", "Basic YW5uOnNlc2FtZQ==");
+  EXPECT_THAT(throughProxy.Get(Resource), Answered(200));
+  EXPECT_EQ(called.Headers.at("Authorization"), Values{"Token of the user"});
+
+  GiveOAuthToken();
+  EXPECT_THAT(admin.WithBasicAuth("ann", "sesame").Get(Resource), Answered(200));
   EXPECT_EQ(called.Headers.at("Authorization"), Values{"Bearer t"});
 }
 

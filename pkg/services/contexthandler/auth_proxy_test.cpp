@@ -327,6 +327,21 @@ TEST(AuthProxy, BuildsTheUserFromTheHeaders) {
   }
 }
 
+/// Its requests come from an address that the whitelist has.
+TEST(AuthProxy, ADataSourceThatIsThisServerTakesNobodyForAColleague) {
+  ProxiedConsole console("whitelist = 127.0.0.1");
+  ASSERT_THAT(console.Who("chief"), Answered(200, R"({"login":"chief"})"));
+  const testkit::Account vera = console.NewUser("vera");
+  ASSERT_THAT(console.As(console.Admin())
+                  .Post("/api/datasources",
+                        text::Format(R"({"name":"g","uid":"g","type":"graphite","access":"proxy","url":"http://%s"})",
+                                     console.Address())),
+              Answered(200));
+  Caller viewer = console.Stranger().WithBasicAuth(vera.Login, vera.Password).With("X-Remote-User", "chief");
+  EXPECT_THAT(viewer.Get("/who"), Answered(200, R"({"login":"vera"})"));
+  EXPECT_THAT(viewer.Get("/api/datasources/proxy/uid/g/who"), Answered(200, R"({"login":"","signedIn":false})"));
+}
+
 TEST(AuthProxy, GivesTheRoleInTheOrganizationOfNewUsers) {
   ProxiedConsole console;
   setting::Cfg& cfg = *console.Services().Cfg;

@@ -60,8 +60,13 @@ void RemoveProxyCredentials(const setting::Cfg& cfg, http::Header& header) {
   if (cfg.AuthProxyEnabled) {
     header.Del(cfg.AuthProxyHeaderName);
   }
-  if (text::AsciiStartsWithFold(header.Get("Authorization"), "Basic ")) {
+  const auto isPassword = [](std::string_view value) { return text::AsciiStartsWithFold(value, "Basic "); };
+  std::vector<std::string_view> values = header.Values("Authorization");
+  if (std::erase_if(values, isPassword) > 0) {
     header.Del("Authorization");
+    for (const std::string_view token : values) {
+      header.Add("Authorization", token);
+    }
   }
 }
 

@@ -39,6 +39,10 @@ TEST(ClearCookieHeader, KeepsWhatIsNamedAndNotSkipped) {
   EXPECT_THAT(request.Header.Values("Cookie"), ElementsAre("a=\"x y\"; b=2"));
   ClearCookieHeader(request, {}, {});
   EXPECT_FALSE(request.Header.Has("Cookie"));
+
+  request.Header.Set("Cookie", "renderKey=k; a=1");
+  ClearCookieHeader(request, {"renderKey", "a"}, {});
+  EXPECT_THAT(request.Header.Values("Cookie"), ElementsAre("a=1"));
 }
 
 class NewReverseProxyTest : public testing::Test {
