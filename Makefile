@@ -29,7 +29,8 @@ build:
 	@scripts/install-packages build
 	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,$(PROGRAMS))
 
-# It only copies: what root built here would be root's. The server must be able to read it, whatever root's umask is.
+# It only copies: what root built here would be root's. So would be the list of the files, which nobody else could replace.
+# The server must be able to read them, whatever root's umask is.
 install:
 	@rm -f build-release/install_manifest.txt
 	@umask 022 && cmake --install build-release $(if $(PREFIX),--prefix $(PREFIX))
@@ -41,7 +42,7 @@ run:
 
 smoke: build
 	@scripts/install-packages test
-	@scripts/smoke-test build-release/bin
+	@scripts/smoke-test
 
 test:
 	@scripts/install-packages build test

@@ -1,5 +1,10 @@
 # `make install`. The server finds its home path, share/tessaly, from the folder of its program. Wherever that is, settings
 # are in /etc/tessaly and data in /var/lib/tessaly. The launcher isn't installed: it reads its settings two folders above.
+if(SHARED_MODULES)
+  install(CODE "message(FATAL_ERROR \"A debug build can't be installed: say -DCMAKE_BUILD_TYPE=Release\")")
+  return()
+endif()
+
 foreach(module IN ITEMS pkg suite proxy inventory_service admin_tools)
   get_property(programs GLOBAL PROPERTY ${module}_programs)
   install(TARGETS ${programs} DESTINATION bin)
@@ -10,7 +15,8 @@ file(MAKE_DIRECTORY ${home})
 file(CREATE_LINK /etc/tessaly ${home}/conf SYMBOLIC)
 file(CREATE_LINK /var/lib/tessaly ${home}/data SYMBOLIC)
 install(DIRECTORY public ${home}/ DESTINATION share/tessaly)
-install(DIRECTORY DESTINATION /var/lib/tessaly)  # The server can't make a folder behind a link.
+# The server can't make a folder behind a link. install(DIRECTORY) would open one that is there to everybody.
+install(CODE "file(MAKE_DIRECTORY \"\$ENV{DESTDIR}/var/lib/tessaly\")")
 install(FILES NOTICE DESTINATION share/doc/tessaly)
 install(FILES pkg/cmd/tessaly/tessaly.service DESTINATION lib/systemd/system)
 

@@ -32,7 +32,7 @@ std::string InstalledHomePath() {
 
 Result<std::string> FindHomePath() {
   const std::string here = TRY(os::WorkingDirectory());
-  for (std::string folder : {here, path::Dir(here)}) {
+  for (const std::string& folder : {here, path::Dir(here)}) {
     // Root often starts a command as the server's user from a folder that this user can't enter.
     if (fs::Exists(path::Join(folder, DefaultsFile)).Or(false)) {
       return folder;
