@@ -1,3 +1,5 @@
+#include <csignal>
+
 #include "base/http/client.h"
 #include "base/http/testkit/raw_server.h"
 #include "base/testkit/expect.h"
@@ -94,6 +96,14 @@ TEST_F(InventoryProgram, LetsGoOfARegistryThatIsSilentWhenTheCallerLeaves) {
   EXPECT_EQ(MUST(io::ReadAll(*MUST(http::Client{}.Get({}, service.URL())).Body)), "Hello World!");
   caller.Conn().Close();
   EXPECT_EQ(MUST(asked->ReadToEnd()), "");
+}
+
+TEST_F(InventoryProgram, NamesItsCommitWhenItCrashes) {
+  Environment complete = environment;
+  complete["QZT_QJ_SKIP_CA_CERT_VERIFICATION"] = "true";
+  suite::testkit::Service service("inventory", complete, port);
+  service.Process.Signal(SIGABRT);
+  EXPECT_THAT(service.Process.Wait().Output, testing::ContainsRegex("\ninventory \\(\\w+\\) has crashed: Aborted\n"));
 }
 
 }  // namespace

@@ -173,6 +173,14 @@ TEST_F(LauncherTest, GoesOnWhenNobodyReadsItsEvents) {
   EXPECT_THAT(launcher.Log(), EndsWith("[FATAL] loading inventory manager port failed\n"));
 }
 
+TEST_F(LauncherTest, NamesItsCommitWhenItCrashes) {
+  testkit::Process process({.Arguments = {launcher.Program}});
+  launcher.AwaitServer();
+  process.Signal(SIGABRT);
+  EXPECT_THAT(process.Wait().Output,
+              testing::ContainsRegex("\nujrw-launcher-server \\(\\w+\\) has crashed: Aborted\n"));
+}
+
 TEST_F(LauncherTest, HasNoVerbsOnLinux) {
   const std::pair<std::string, std::string> cases[] = {{"install", "this system has no service manager"},
                                                        {"Start", "Unknown action Start"}};

@@ -140,7 +140,7 @@ Result<> Serve(std::span<const std::string> arguments, const linelog::LineWriter
 }  // namespace lumeris
 
 int main(int count, char** arguments) {
-  lumeris::os::ReportCrashes("apigard-server (" BUILD_COMMIT ")");
+  lumeris::os::ReportCrashes(lumeris::text::Concat(lumeris::ProgramName, " (" BUILD_COMMIT ")"));
   std::signal(SIGPIPE, SIG_IGN);  // A peer that has gone away is a failed write, not the end of the process.
   lumeris::os::RaiseDescriptorLimit();
   static lumeris::linelog::StreamSink standardError(stderr);

@@ -299,5 +299,12 @@ TEST(ProxyProgram, EndsOnSignals) {
   }
 }
 
+TEST(ProxyProgram, NamesItsCommitWhenItCrashes) {
+  Proxy proxy(EnvironmentFor("http://127.0.0.1:1", "1"));
+  proxy.Service.Process.Signal(SIGABRT);
+  EXPECT_THAT(proxy.Service.Process.Wait().Output,
+              testing::ContainsRegex("\napigard-server \\(\\w+\\) has crashed: Aborted\n"));
+}
+
 }  // namespace
 }  // namespace lumeris
