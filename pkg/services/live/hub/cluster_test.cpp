@@ -126,7 +126,9 @@ TEST_F(HubsOnOneRedis, GoOnByThemselvesAfterRedis) {
   here.Ask(subscribe);
   there.Ask(subscribe);
   cluster.Redis.Stop();
-  EXPECT_FAILS(first.Node.Publish(1, "a", "1"), HasSubstr("connection refused"));
+  // The node's own announcement may have found out first.
+  EXPECT_FAILS(first.Node.Publish(1, "a", "1"),
+               testing::AnyOf(HasSubstr("connection refused"), HasSubstr("can't be reached")));
   EXPECT_FAILS(first.Node.Publish(1, "a", "1"), "the Redis of live messaging can't be reached");
   LiveClient late = second.Connect();
   EXPECT_EQ(late.Ask(subscribe), R"({"id":1})");
