@@ -84,9 +84,16 @@ Description Descriptions::Describe(const eval::Result& result) {
   return description;
 }
 
-TemplateData Descriptions::WithUnknownNumbers(TemplateData data) const {
+TemplateData Descriptions::WithUnknownNumbers(TemplateData data, std::string_view text) const {
+  const TemplateCaptureValue unknown{data.Labels, std::numeric_limits<double>::quiet_NaN()};
   for (const models::AlertQuery& query : rule.Rule->Data) {
-    data.Values.emplace(query.RefID, TemplateCaptureValue{data.Labels, std::numeric_limits<double>::quiet_NaN()});
+    data.Values.emplace(query.RefID, unknown);
+  }
+  // A classic condition B has the numbers B0, B1 and so on, one for each series that meets it.
+  for (char digit = '0'; digit <= '9'; ++digit) {
+    if (const std::string name = rule.Condition.RefID + digit; text.contains(name)) {
+      data.Values.emplace(name, unknown);
+    }
   }
   return data;
 }
@@ -109,7 +116,7 @@ models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const Templat
       logger.Error("error in expanding template", "name", entry.Name, "value", entry.Text, "err", value.Err());
       value = std::string(entry.Text);
       if (&entries == &annotations && !HasConditions(entry.Text)) {
-        if (const Result<std::string> readable = Expand(entry, WithUnknownNumbers(data)); readable.Ok()) {
+        if (const Result<std::string> readable = Expand(entry, WithUnknownNumbers(data, entry.Text)); readable.Ok()) {
           value = text::ReplaceAll(text::ReplaceAll(*readable, "NaN", "?"), "<no value>", "?");
         }
       }

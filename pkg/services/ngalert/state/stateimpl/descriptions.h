@@ -45,8 +45,8 @@ class Descriptions {
   };
 
   std::vector<Entry> Parse(const models::LabelMap& texts) const;
-  /// Adds NaN for each query of which the data have no number.
-  TemplateData WithUnknownNumbers(TemplateData data) const;
+  /// Adds NaN for each query of which the data have no number, and for those of a classic condition that `text` names.
+  TemplateData WithUnknownNumbers(TemplateData data, std::string_view text = "") const;
   models::LabelMap Expand(std::vector<Entry>& entries, const TemplateData& data);
   Result<std::string> Expand(Entry& entry, const TemplateData& data);
 

@@ -52,9 +52,11 @@ TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
   const std::string otherwise = "{{ with gt $values.A.Value 90.0 }}full{{ else }}fine{{ end }}";
   const std::string unknown = "{{ humanize $values.Z.Value }}";
   models::AlertRule rule;
-  rule.Data = {{.RefID = "A"}, {.RefID = "B"}};
+  rule.Condition = "C";
+  rule.Data = {{.RefID = "A"}, {.RefID = "B"}, {.RefID = "C"}};
   rule.Labels = {{"level", "{{ humanize $values.A.Value }}"}};
-  rule.Annotations = {{"condition", condition},
+  rule.Annotations = {{"classic", "{{ humanize $values.C0.Value }} % and {{ humanize $values.C1.Value }} % used"},
+                      {"condition", condition},
                       {"otherwise", otherwise},
                       {"summary", "{{ $labels.host }}: {{ humanize $values.A.Value }} % of {{ $values.B }} GB used"},
                       {"unknown", unknown},
@@ -66,13 +68,14 @@ TEST(DescriptionsTest, AnnotationsAreReadableWithoutNumbers) {
   const Context ctx;
   const Description described =
       Descriptions(ctx, prepared, environment, logger).Describe({.Values = {{"B", {.Value = 8}}}});
-  EXPECT_EQ(described.Annotations, models::LabelMap({{"condition", condition},
+  EXPECT_EQ(described.Annotations, models::LabelMap({{"classic", "? % and ? % used"},
+                                                     {"condition", condition},
                                                      {"otherwise", otherwise},
                                                      {"summary", "?: ? % of 8 GB used"},
                                                      {"unknown", unknown},
                                                      {"with", "used"}}));
   EXPECT_EQ(described.Labels.Get("level"), rule.Labels.at("level"));
-  EXPECT_EQ(environment.Failures.Value(), 5);  // The log tells why there is no number.
+  EXPECT_EQ(environment.Failures.Value(), 6);  // The log tells why there is no number.
 }
 
 TEST(DescriptionsTest, AllTextsAreUtf8AndHaveNames) {
