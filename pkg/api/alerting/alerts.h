@@ -5,6 +5,7 @@
 // clang-format off
 namespace lumeris {
 namespace alerting { class AlertEngine; class AlertStore; }
+namespace dashboards { class DashboardService; }
 namespace guardian { class Guardians; }
 namespace routing { class RouteRegister; }
 namespace search { class Service; }
@@ -22,6 +23,7 @@ class AlertsAPI {
     alerting::AlertEngine& Engine;
     alerting::AlertStore& Alerts;
     search::Service& Search;
+    dashboards::DashboardService& Dashboards;
     guardian::Guardians& Guardians;
   };
 

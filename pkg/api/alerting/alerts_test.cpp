@@ -103,6 +103,7 @@ class AlertsAPITest : public ::testing::Test {
                         .Engine = alerts,
                         .Alerts = alerts,
                         .Search = *graph.DashboardSearch,
+                        .Dashboards = *graph.Dashboards,
                         .Guardians = *graph.Guardians}};
   Caller admin{""};
 };

@@ -79,6 +79,7 @@ void WireLegacyAlerting(Graph& graph) {
                                 .Engine = *engine,
                                 .Alerts = *alerting.Alerts,
                                 .Search = *graph.DashboardSearch,
+                                .Dashboards = *graph.Dashboards,
                                 .Guardians = *graph.Guardians});
   Serve<api::AlertNotificationsAPI>(
       graph, {.Cfg = *graph.Cfg,
