@@ -9,6 +9,8 @@
 #include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engine.h"
 #include "pkg/services/alerting/validation_error.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/search/search.h"
@@ -70,12 +72,19 @@ Response AlertsAPI::ValidateOrgAlert(ReqContext& c) const {
   if (alert.OrgId != c.OrgID) {
     return response::Error(http::StatusForbidden, "You are not allowed to edit/view alert");
   }
-  const bool mayView = TRY_OR(services.Guardians.New(c.Ctx(), alert.DashboardId, c.OrgID, c.User())->CanView(),
-                              response::For(error, "Error while checking permissions for Alert"));
-  if (!mayView) {
+  if (!TRY_OR(MayView(c, alert), response::For(error, "Error while checking permissions for Alert"))) {
     return response::Error(http::StatusForbidden, "You are not allowed to edit/view alert");
   }
   return {};
+}
+
+Result<bool> AlertsAPI::MayView(const ReqContext& c, const Alert& alert) const {
+  const auto dashboard =
+      services.Dashboards.GetDashboard(c.Ctx(), {.Id = alert.DashboardId, .OrgId = c.OrgID, .WithoutData = true});
+  if (dashboard.Is(dashboards::ErrDashboardNotFound)) {
+    return true;
+  }
+  return services.Guardians.New(c.Ctx(), TRY(dashboard).Id, c.OrgID, c.User())->CanView();
 }
 
 Response AlertsAPI::GetAlertStatesForDashboard(ReqContext& c) const {

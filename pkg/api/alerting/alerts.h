@@ -7,6 +7,7 @@ namespace lumeris {
 namespace alerting { class AlertEngine; class AlertStore; }
 namespace dashboards { class DashboardService; }
 namespace guardian { class Guardians; }
+namespace models { struct Alert; }
 namespace routing { class RouteRegister; }
 namespace search { class Service; }
 namespace setting { struct Cfg; }
@@ -40,6 +41,8 @@ class AlertsAPI {
   response::Response PauseAlert(models::ReqContext& c) const;
   response::Response PauseAllAlerts(models::ReqContext& c) const;
 
+  /// Who may see an alert's dashboard may see the alert. If the dashboard is gone, the whole organisation may.
+  Result<bool> MayView(const models::ReqContext& c, const models::Alert& alert) const;
   response::OrAnswer<> RequireLegacyAlerting() const;
 
   const Services services;

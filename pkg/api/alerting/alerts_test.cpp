@@ -1,11 +1,12 @@
 #include "pkg/api/alerting/alerts.h"
 
 #include "pkg/api/routing/route_register.h"
-#include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engine.h"
 #include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
@@ -215,6 +216,31 @@ TEST_F(WithoutLegacyAlerting, NothingIsPaused) {
   for (const char* path : {"/api/double/api/alerts/5/pause", "/api/double/api/admin/pause-all-alerts"}) {
     EXPECT_THAT(admin.Post(path, "{"), Says(400, "legacy alerting is disabled, so this call has no effect."));
   }
+}
+
+class StoredAlertsTest : public testkit::BothAccessesTest {};
+WITH_AND_WITHOUT_ACCESS_CONTROL(StoredAlertsTest);
+
+TEST_P(StoredAlertsTest, AreForWhoeverMaySeeTheirDashboard) {
+  Caller admin = console.As(console.Admin());
+  Caller viewer = console.As(console.NewUser("vera"));
+  EXPECT_THAT(admin.Post("/api/folders", R"({"title":"Closed","uid":"closed"})"), Answered(200));
+  EXPECT_THAT(admin.Post("/api/folders/closed/permissions", R"({"items":[]})"), Answered(200));
+  const auto add = [&](int64_t id, int64_t dashboardID) {
+    sqlstore::testkit::InsertRow(
+        dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore), "alert",
+        {{"id", id}, {"org_id", 1}, {"dashboard_id", dashboardID}, {"settings", "{}"}, {"eval_data", "{}"}});
+  };
+  for (const auto& [id, folder] : {std::pair(1, ""), std::pair(2, "closed")}) {
+    const Answer saved = admin.Post(
+        "/api/dashboards/db", text::Format(R"({"folderUid":%q,"dashboard":{"title":"Dashboard %d"}})", folder, id));
+    add(id, saved.Json()["id"].AsInt64().value_or(0));
+  }
+  add(3, 999);
+  EXPECT_THAT(viewer.Get("/api/alerts/1"), Answered(200, R"({"Id":1})"));
+  EXPECT_THAT(viewer.Get("/api/alerts/2"), Says(403, "You are not allowed to edit/view alert"));
+  EXPECT_THAT(viewer.Get("/api/alerts/3"), Answered(200, R"({"Id":3})"));
+  EXPECT_THAT(admin.Get("/api/alerts/2"), Answered(200, R"({"Id":2})"));
 }
 
 }  // namespace
