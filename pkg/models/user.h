@@ -54,7 +54,7 @@ struct UpdateUserCommand {
   std::string Login;
   std::string Theme;
   int64_t UserId = 0;
-  /// The user changes his own account.
+  /// The user changes his own account. An address that is another's login then fails with `user::ErrCaseInsensitive`.
   bool IsOwnChange = false;
 };
 RECORD(UpdateUserCommand);

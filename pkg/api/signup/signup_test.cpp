@@ -381,8 +381,11 @@ TEST(SignUp, AnUnverifiedAddressBringsNoInvitations) {
   }
   EXPECT_THAT(admin.Get("/api/org/invites"), Answered(200, R"([{"email":"ann@example.org"}])"));
   EXPECT_FALSE(MUST(console.Services().Users->GetByLogin({}, {.LoginOrEmail = "ann@example.org"})).EmailVerified);
-  EXPECT_THAT(eve.Post("/api/user/signup/step2", R"({"email":"ann@example.org"})"),
-              Answered(401, R"({"message":"User with same email address already exists"})"));
+  console.NewUser("carl@example.org");
+  for (const char* taken : {R"({"email":"ann@example.org"})", R"({"email":"carl@example.org","username":"carla"})"}) {
+    EXPECT_THAT(eve.Post("/api/user/signup/step2", taken),
+                Answered(401, R"({"message":"User with same email address already exists"})"));
+  }
 }
 
 TEST(SignUp, SettingsThatCloseADoor) {

@@ -106,6 +106,18 @@ TEST_P(UserAPITest, ChangesAnAccount) {
   EXPECT_THAT(admin.Get(Path(ann.ID)), Answered(200, R"({"login":"ann","theme":"dark"})"));
 }
 
+TEST_P(UserAPITest, NobodyGetsWhatIsMeantForAnothersLogin) {
+  const Account carl = console.NewUser("carl@example.org");
+  const std::string taking = R"({"login":"ann","email":"carl@example.org"})";
+  EXPECT_THAT(browser.Put("/api/user/", taking), Says(409, "Update would result in user login conflict"));
+  EXPECT_THAT(console.Stranger().WithBasicAuth(carl.Login, carl.Password).Get("/api/user/"), Answered(200));
+  EXPECT_THAT(admin.Get("/api/users/lookup?loginOrEmail=carl@example.org"),
+              Answered(200, text::Format(R"({"id":%d})", carl.ID)));
+
+  EXPECT_THAT(admin.Put(Path(console.Admin().ID), R"({"login":"admin","email":"carl@example.org"})"), Answered(409));
+  EXPECT_THAT(admin.Put(Path(ann.ID), taking), Says(200, "User updated"));
+}
+
 TEST_P(UserAPITest, APasswordIsChangedByWhoKnowsTheOldOne) {
   const auto change = [&](std::string_view from, std::string_view to) {
     return browser.Put("/api/user/password", text::Format(R"({"oldPassword":%q,"newPassword":%q})", from, to));

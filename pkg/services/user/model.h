@@ -69,7 +69,7 @@ struct CreateUserCommand {
   bool IsSelfNamed = false;
 };
 
-/// The payload of an error about users whose logins or addresses differ only in case. It also is `ErrCaseInsensitive`.
+/// The payload of an error about users who can't be told apart by login or address. It also is `ErrCaseInsensitive`.
 struct ErrCaseInsensitiveLoginConflict {
   std::vector<User> Users;
 

@@ -160,6 +160,11 @@ class SQLStore final : public Store {
   Result<> EnsureMainOrgAndAdminUser(DBSession& session);
   void RegisterPoolMetrics();
 
+  // user.cpp
+  /// Fails with `user::ErrCaseInsensitive` if another user than this one has the address as his login. Users are found
+  /// by address before login, so whoever takes such an address is taken for the other.
+  Result<> CheckIsNobodysLogin(DBSession& session, std::string_view email, int64_t userID) const;
+
   // user_creation.cpp
   Result<user::User> InsertUser(DBSession& session, const user::CreateUserCommand& given);
 

@@ -76,16 +76,6 @@ Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::st
   return std::move(*account);
 }
 
-/// Users are found by address before login, so whoever has another's login as his address is taken for him.
-Result<> CheckIsNobodysLogin(DBSession& session, const setting::Cfg& cfg, std::string_view email, int64_t userID) {
-  Result<user::User> holder = FindUser(session, cfg, email, {Login});
-  if (holder.Is(user::ErrUserNotFound) || (holder && holder->ID == userID)) {
-    return {};
-  }
-  user::User other = TRY(std::move(holder));
-  return errors::Of(user::ErrCaseInsensitiveLoginConflict{{std::move(other)}});
-}
-
 brelko::Session& OrdinaryUser(DBSession& session, int64_t userID) {
   return session.ID(userID).Where(NotServiceAccountFilter(session));
 }
@@ -178,7 +168,7 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
       changes.IsSelfNamed = TRY(IsSelfNamedAfter(session, cfg, *before, changes, command.IsOwnChange));
     }
     if (before && command.IsOwnChange && !changes.Email.empty() && !IsSameLogin(cfg, before->Email, changes.Email)) {
-      TRY(CheckIsNobodysLogin(session, cfg, changes.Email, before->ID));
+      TRY(CheckIsNobodysLogin(session, changes.Email, before->ID));
     }
     TRY(OrdinaryUser(session, command.UserId).MustCols("is_self_named").Update(changes));
     TRY(CheckLoginConflict(session, cfg, changes, before));
@@ -189,6 +179,15 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
                                                    .Email = changes.Email});
     return {};
   });
+}
+
+Result<> SQLStore::CheckIsNobodysLogin(DBSession& session, std::string_view email, int64_t userID) const {
+  Result<user::User> holder = FindUser(session, cfg, email, {Login});
+  if (holder.Is(user::ErrUserNotFound) || (holder && holder->ID == userID)) {
+    return {};
+  }
+  user::User other = TRY(std::move(holder));
+  return errors::Of(user::ErrCaseInsensitiveLoginConflict{{std::move(other)}});
 }
 
 Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUserPasswordCommand& command) {

@@ -60,9 +60,12 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, const user::CreateUs
     command.Email = LowerIdentity(command.Email);
     command.Login = LowerIdentity(command.Login);
   }
-  if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login)) ||
-      (command.IsSelfNamed && TRY(session.Get<user::User>(sameAccount, command.Email, command.Email)))) {
+  if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login))) {
     return user::ErrUserAlreadyExists;
+  }
+  if (command.IsSelfNamed) {
+    TRY_OR(CheckIsNobodysLogin(session, command.Email, 0),
+           error.Is(user::ErrCaseInsensitive) ? Error(user::ErrUserAlreadyExists) : error);
   }
   // A new organisation is named after the address as it was typed.
   const int64_t orgID = TRY(OrgChoice(session, cfg, logger).ForNewUser(given));

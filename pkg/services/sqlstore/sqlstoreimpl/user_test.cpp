@@ -79,6 +79,39 @@ TEST_P(UserStoreTest, ALoginOfOnesOwnTakesNobodysAddress) {
   }
 }
 
+TEST_P(UserStoreTest, NobodyMakesAnothersLoginHisOwnAddress) {
+  const int64_t carl = NewUser("carl@example.org", {.Email = "carl.b@example.org"});
+  const int64_t ed = NewUser("ed");
+  for (const bool ignoreCase : {true, false}) {
+    around.Cfg.CaseInsensitiveLogin = ignoreCase;
+    for (const std::string email : {"carl@example.org", "Carl@Example.org"}) {
+      // Where case counts, the second is another address, but not to MySQL.
+      const bool isTaken = ignoreCase || email == "carl@example.org" || GetParam() == "mysql";
+      const Result<> changed = store.UpdateUser(ctx, {.Email = email, .UserId = ed, .IsOwnChange = true});
+      EXPECT_EQ(changed.Is(user::ErrCaseInsensitive), isTaken) << email;
+      EXPECT_OK(store.UpdateUser(ctx, {.Email = "ed@example.org", .UserId = ed}));
+      const auto signedUp = store.CreateUser(ctx, {.Email = email, .Login = "eve", .IsSelfNamed = true});
+      EXPECT_EQ(signedUp.Is(user::ErrUserAlreadyExists), isTaken) << email;
+      EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"carl@example.org"})).ID, carl);
+    }
+  }
+  // Only a collation takes this address for Carl's login.
+  EXPECT_OK(store.CreateUser(ctx, {.Email = "cárl@example.org", .Login = "cárl", .IsSelfNamed = true}));
+
+  const int64_t dee = NewUser("dee@example.org", {.Email = "dee.b@example.org"});
+  EXPECT_OK(store.UpdateUser(ctx, {.Email = "dee@example.org", .UserId = dee, .IsOwnChange = true}));
+}
+
+TEST_P(UserStoreTest, WhoGetsAnothersLoginAsHisAddressKeepsIt) {
+  NewUser("carl@example.org", {.Email = "carl.b@example.org"});
+  NewUser("dee@example.org", {.Email = "dee.b@example.org"});
+  const int64_t ed = NewUser("ed");
+  EXPECT_OK(store.UpdateUser(ctx, {.Email = "carl@example.org", .UserId = ed}));
+  EXPECT_OK(store.UpdateUser(ctx, {.Name = "Ed", .Email = "carl@example.org", .UserId = ed, .IsOwnChange = true}));
+  EXPECT_EQ(StoredUser(ed).Name, "Ed");
+  EXPECT_OK(store.CreateUser(ctx, {.Email = "dee@example.org", .Login = "from a directory"}));
+}
+
 TEST_P(UserStoreTest, AnEmptyKeyIsNobody) {
   EXPECT_FAILS(store.GetUserById(ctx, {0}), user::ErrUserNotFound);
   EXPECT_FAILS(store.GetUserByLogin(ctx, {""}), user::ErrUserNotFound);
