@@ -374,26 +374,28 @@ Result<> RulerAPI::AuthorizeLeftFolders(const Context& ctx, const ReqContext& c,
 }
 
 Result<> RulerAPI::AuthorizePanels(const Context& ctx, const ReqContext& c, const store::GroupDelta& change) const {
-  const auto authorize = [&](const AlertRule& rule) -> Result<> {
-    const std::string uid = rule.GetDashboardUID();
-    if (uid.empty() || c.HasUserRole(roletype::RoleAdmin)) {
-      return {};
-    }
-    const auto dashboard = services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true});
-    if (dashboard.Is(dashboards::ErrDashboardNotFound)) {
-      return {};  // Tools may make the rule first.
-    }
-    const bool maySee = TRY(services.Guardians.New(ctx, TRY(dashboard).Id, c.OrgID, c.User())->CanView());
-    return maySee ? Result<>()
-                  : errors::Format("%w to link alert rule '%s' to dashboard %s", ErrUserNotAuthorized, rule.Title, uid);
-  };
+  if (c.HasRole(roletype::RoleAdmin)) {
+    return {};
+  }
+  std::map<std::string, std::string> linkedRules;  // The title of one rule for each dashboard's uid.
   for (const AlertRule& rule : change.New) {
-    TRY(authorize(rule));
+    linkedRules.emplace(rule.GetDashboardUID(), rule.Title);
   }
   for (const store::RuleDelta& update : change.Update) {
-    const bool isLinkedAnew = update.New.GetDashboardUID() != update.Existing->GetDashboardUID() ||
-                              update.New.GetPanelID() != update.Existing->GetPanelID();
-    TRY(isLinkedAnew ? authorize(update.New) : Result<>());
+    const auto linkOf = [](const AlertRule& rule) { return std::pair(rule.GetDashboardUID(), rule.GetPanelID()); };
+    if (linkOf(update.New) != linkOf(*update.Existing)) {
+      linkedRules.emplace(update.New.GetDashboardUID(), update.New.Title);
+    }
+  }
+  linkedRules.erase("");
+  for (const auto& [uid, title] : linkedRules) {
+    const auto dashboard = services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true});
+    if (dashboard.Is(dashboards::ErrDashboardNotFound)) {
+      continue;  // Tools may make the rule first.
+    }
+    if (!TRY(services.Guardians.New(ctx, TRY(dashboard).Id, c.OrgID, c.User())->CanView())) {
+      return errors::Format("%w to link alert rule '%s' to dashboard %s", ErrUserNotAuthorized, title, uid);
+    }
   }
   return {};
 }

@@ -335,8 +335,8 @@ TEST_P(RulerTest, LinksNoPanelThatItsAuthorMayNotSee) {
   EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"folderUid":"closed","dashboard":{"uid":"secret","title":"S"}})"),
               Answered(200));
   EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"open","title":"O"}})"), Answered(200));
-  const auto linked = [](std::string_view dashboard, std::string_view uid = "") {
-    return text::Concat(R"({"annotations":{"__dashboardUid__":")", dashboard, R"(","__panelId__":"1"},)",
+  const auto linked = [](std::string_view dashboard, std::string_view uid = "", int panel = 1) {
+    return text::Format(R"({"annotations":{"__dashboardUid__":%q,"__panelId__":"%d"},%s)", dashboard, panel,
                         Rule("a", uid).substr(1));
   };
   EXPECT_THAT(Post("g", {linked("secret")}),
@@ -349,6 +349,8 @@ TEST_P(RulerTest, LinksNoPanelThatItsAuthorMayNotSee) {
   // He may still change a rule that an administrator has linked.
   EXPECT_THAT(admin.Post(Folder, Group("g", {linked("secret", uid)})), Says(202, Updated));
   EXPECT_THAT(Post("g", {linked("secret", uid), Rule("b")}), Says(202, Updated));
+  EXPECT_THAT(Post("h", {linked("secret", uid)}), Says(202, Updated));
+  EXPECT_THAT(Post("h", {linked("secret", uid, 2)}), Answered(401));
 }
 
 TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {
