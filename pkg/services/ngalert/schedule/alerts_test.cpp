@@ -73,6 +73,10 @@ TEST_F(AlertsTest, SayWhatTheStateIs) {
             (LabelSet{{"alertname", "DatasourceNoData"}, {"host", "a"}, {"rulename", "Load"}}));
   EXPECT_EQ(Convert({.State = eval::State::Error}).Alert.Labels, (LabelSet{{"alertname", "DatasourceError"}}));
   EXPECT_THAT(Convert({.State = eval::State::Error}).Annotations, testing::IsEmpty());
+  state.Annotations["__alertImageToken__"] = "of somebody else's picture";
+  EXPECT_THAT(Convert(state).Annotations, testing::Contains(Pair("__alertImageToken__", "t")));
+  state.Image = nullptr;
+  EXPECT_FALSE(Convert(state).Annotations.contains("__alertImageToken__"));
 }
 
 TEST_F(AlertsTest, LinkToTheirRules) {

@@ -207,8 +207,11 @@ TEST_P(OrgAlertmanagerTest, AClosedFolderCountsAsAnEmptyState) {
 TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
   const auto test = [this](const Context& limited, std::string_view receivers) {
     definitions::TestReceiversConfigBodyParams params;
-    MUST(json::Unmarshal(
-        Expanded(text::Concat(R"({"alert":{"labels":{"alertname":"Mine"}},"receivers":[)", receivers, "]}")), params));
+    MUST(
+        json::Unmarshal(Expanded(text::Concat(R"({"alert":{"labels":{"alertname":"Mine"},"annotations":{"summary":"s",)"
+                                              R"("__alertImageToken__":"of somebody else's picture"}},"receivers":[)",
+                                              receivers, "]}")),
+                        params));
     return Own().TestReceivers(limited, params);
   };
   EXPECT_FAILS(test(ctx, R"({"name":"a"})"), ErrNoReceiversToTest);
@@ -217,6 +220,8 @@ TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
       MUST(test(ctx, R"({"name":"b","zephrin_managed_receiver_configs":[{"uid":"u","type":"webhook",)"
                      R"("settings":{"url":"{peer}"}},{"type":"pigeon","settings":{}}]},{"name":"a"})"));
   EXPECT_EQ(NextCall(), "firing Mine");
+  EXPECT_EQ(mixed.Alert.Annotations.Get("summary"), "s");
+  EXPECT_EQ(mixed.Alert.Annotations.Get("__alertImageToken__"), "");
   ASSERT_EQ(mixed.Receivers.size(), 2u);
   EXPECT_EQ(mixed.Receivers[0].Name, "a");
   EXPECT_TRUE(mixed.Receivers[1].Configs.at(0).Error->As<InvalidReceiverError>());
