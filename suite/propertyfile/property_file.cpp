@@ -12,14 +12,16 @@
 namespace lumeris::propertyfile {
 namespace {
 
-/// Only a file that does not exist counts as missing. Taking an unreadable one for empty would lose its other keys.
+/// Only a file that does not exist counts as missing. Taking an unreadable one for empty would lose its other keys. A
+/// link isn't followed: root changes files in folders of other users, who must not get copies of what only root may
+/// read.
 Result<std::string> ReadToChange(std::string_view path) {
-  Result<os::File> file = os::File::Open(path, O_RDONLY | O_NOFOLLOW, 0);
-  if (file.Is(os::ErrNotExist)) {
+  Result<os::File> found = os::File::Open(path, O_RDONLY | O_NOFOLLOW, 0);
+  if (found.Is(os::ErrNotExist)) {
     return std::string();
   }
-  os::File opened = TRY(std::move(file));
-  return io::ReadAll(opened);
+  os::File file = TRY(std::move(found));
+  return io::ReadAll(file);
 }
 
 Result<> Replace(std::string_view path, std::string_view content, const Attributes& attributes) {

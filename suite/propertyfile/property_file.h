@@ -34,7 +34,8 @@ Result<> LoadEnvFile(std::string_view path, std::span<const std::string_view> ke
 Result<> CheckProperties(const Properties& pairs);
 
 // Changes replace the file at once and whole, with its owner and permissions. Whatever fails before, be it the look-up
-// of an account, leaves the old one. Two changes of one file must not run at the same time.
+// of an account, leaves the old one. A link in its place fails, too. Two changes of one file must not run at the same
+// time.
 
 /// Gives every line of these keys its new value, and adds the keys that have none. A missing file is made.
 Result<> UpdatePropertyFile(std::string_view path, const Properties& newValues, const Attributes& attributes = {});

@@ -90,6 +90,22 @@ TEST(PropertyFile, ReplacesALinkLeftInItsWay) {
   EXPECT_EQ(Read(precious), "x");
 }
 
+TEST(PropertyFile, CopiesNothingFromBehindALink) {
+  const TempFolder folder;
+  const std::string secret = folder.Write("secret", "root:hash\n");
+  const std::string path = folder / "a";
+  ASSERT_EQ(symlink(secret.c_str(), path.c_str()), 0);
+  EXPECT_FAILS(UpdatePropertyFile(path, {{"K", "1"}}, {.Permissions = 0644}),
+               testing::HasSubstr("too many levels of symbolic links"));
+  EXPECT_FAILS(DeletePropertyLine(path, "K", {.Permissions = 0644}), testing::_);
+  EXPECT_EQ(MUST(os::StatLink(path)).Kind, os::FileInfo::Type::Link);
+
+  const std::string linked = folder / "linked";
+  ASSERT_EQ(symlink(folder.Path().c_str(), linked.c_str()), 0);
+  EXPECT_OK(UpdatePropertyFile(linked + "/secret", {{"K", "1"}}));
+  EXPECT_EQ(Read(secret), "root:hash\nK=1\n");
+}
+
 TEST(PropertyFile, SetsTheVariablesThatAreAskedFor) {
   const TempFolder folder;
   const testkit::ScopedEnv first("SUITE_A", "old");
