@@ -7,6 +7,7 @@
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert::api {
@@ -351,6 +352,9 @@ TEST_P(RulerTest, LinksNoPanelThatItsAuthorMayNotSee) {
   EXPECT_THAT(Post("g", {linked("secret", uid), Rule("b")}), Says(202, Updated));
   EXPECT_THAT(Post("h", {linked("secret", uid)}), Says(202, Updated));
   EXPECT_THAT(Post("h", {linked("secret", uid, 2)}), Answered(401));
+  const Account chief = console.NewUser("chief", "Editor");
+  MUST(graph.Users->UpdatePermissions(chief.ID, /*isAdmin=*/true));
+  EXPECT_THAT(console.As(chief).Post(Folder, Group("h", {linked("secret", uid, 2)})), Says(202, Updated));
 }
 
 TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {
