@@ -194,6 +194,7 @@ Response PluginResourcesAPI::MakePluginResourceRequest(ReqContext& c, http::Requ
   }
   proxyutil::ClearCookieHeader(request, keptCookies, {services.Cfg.LoginCookieName});
   proxyutil::PrepareProxyRequest(request);
+  request.Header.Del("Referer");         // The page's address may hold the token that signs the caller in.
   request.Header.Del("X-Zephrin-User");  // Data sources believe what it says, and here it comes from the caller.
 
   const url::URL target{.Path = request::Param(c, "*"), .RawQuery = request.URL.RawQuery};

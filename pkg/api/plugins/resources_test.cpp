@@ -56,7 +56,7 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
   admin.Cookies["kept"] = "1";
   admin.Cookies["other"] = "2";
   admin = admin.With("X-Forwarded-Host", "h").With("X-Forwarded-For", "10.0.0.9").With("X-Mine", "m");
-  admin = admin.With("X-Zephrin-User", "somebody else");
+  admin = admin.With("X-Zephrin-User", "somebody else").With("Referer", "https://console/d/a?auth_token=t");
 
   EXPECT_THAT(admin.Do("PATCH", "/api/datasources/uid/a/resources/a%20b/c%3Fd%2525?q=%20&r", "body"), Answered(200));
   EXPECT_EQ(called.Method, "PATCH");
@@ -70,6 +70,7 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
   EXPECT_EQ(called.Headers.at("X-Mine"), Values{"m"});
   EXPECT_FALSE(called.Headers.contains("X-Forwarded-Host"));
   EXPECT_FALSE(called.Headers.contains("X-Zephrin-User"));
+  EXPECT_FALSE(called.Headers.contains("Referer"));
 
   EXPECT_THAT(admin.Get("/api/plugins/own/resources?q"), Answered(200));
   EXPECT_EQ(called.Path, "");
