@@ -281,13 +281,16 @@ TEST_P(LiveAPITest, AnExternalIdentityBringsNoRightsToConnectionsOfBefore) {
   change(ada, roletype::RoleEditor);
   EXPECT_EQ(hers.Ask(observe), Forbidden);
 
-  // Tokens that sign nobody up take an account over without a link.
+  // Tokens that sign nobody up take an account over without a link, but only by an address.
   graph.Cfg->JWTAuthEnabled = true;
   const testkit::Account joan = console.NewUser("joan");
   LiveClient former = Connect(console.As(joan));
   change(joan, roletype::RoleAdmin);
+  graph.Cfg->JWTAuthEmailClaim = "email";
   EXPECT_EQ(former.Ask(observe), Forbidden);
   EXPECT_EQ(Connect(console.As(joan)).Ask(observe), R"({"id":1})");
+  graph.Cfg->JWTAuthEmailClaim = "";
+  EXPECT_EQ(former.Ask(observe), R"({"id":1})");
 }
 
 TEST_P(LiveAPITest, KeysAndAnonymousPeopleKeepTheirConnections) {

@@ -103,8 +103,9 @@ Result<user::SignedInUser> FindPresentUser(const Context& ctx, const setting::Cf
     return ClientErrorOfStatus(http::StatusForbidden);
   }
   user::SignedInUser present = TRY_OR(std::move(found), Failed(ctx, about, "Error getting user", error));
-  // A token that signs nobody up leaves no link to the account.
-  if (!present.ExternalAuthModule.empty() || (cfg.JWTAuthEnabled && !cfg.JWTAuthAutoSignUp)) {
+  // A token that signs nobody up leaves no link to the account that it takes over by its address.
+  const bool mayBeTakenWithoutLink = cfg.JWTAuthEnabled && !cfg.JWTAuthAutoSignUp && !cfg.JWTAuthEmailClaim.empty();
+  if (!present.ExternalAuthModule.empty() || mayBeTakenWithoutLink) {
     // An external identity may have taken over the account since the user connected, and brought its own rights.
     if (!connected.HasRole(present.OrgRole)) {
       present.OrgRole = connected.OrgRole;
