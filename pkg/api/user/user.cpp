@@ -14,9 +14,11 @@
 #include "pkg/models/auth_module_label.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/contexthandler/jwt.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/searchusers/searchusers.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/accesscontrol.h"
 #include "pkg/services/user/user.h"
@@ -131,6 +133,7 @@ Response UserAPI::UpdateSignedInUser(ReqContext& c) const {
   auto command = TRY(request::Bound<models::UpdateUserCommand>(c));
   Trim(command);
   TRY(CheckAuthProxyProperty(c, command));
+  TRY(CheckTokenEmail(c, command));
   command.UserId = c.UserID;
   command.IsOwnChange = true;
   return HandleUpdateUser(c.Ctx(), command);
@@ -159,6 +162,15 @@ response::OrAnswer<> UserAPI::CheckAuthProxyProperty(const ReqContext& c,
                            "Not allowed to change username when auth proxy is using username property");
   }
   return {};
+}
+
+response::OrAnswer<> UserAPI::CheckTokenEmail(const ReqContext& c, const models::UpdateUserCommand& command) {
+  const std::string* ofToken = c.Ctx().Value(contexthandler::TokenEmailKey);
+  if (ofToken == nullptr || ofToken->empty() || c.IsZephrinAdmin || command.Email.empty() ||
+      sqlstore::IsSameIdentity(c.Email, command.Email) || sqlstore::IsSameIdentity(*ofToken, command.Email)) {
+    return {};
+  }
+  return response::Error(http::StatusForbidden, NoUpdateOfExternalUser);
 }
 
 response::OrAnswer<> UserAPI::RefuseExternalUser(const Context& ctx, int64_t userID) const {

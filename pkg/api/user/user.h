@@ -70,6 +70,10 @@ class UserAPI {
   response::OrAnswer<> CheckAuthProxyProperty(const models::ReqContext& c,
                                               const models::UpdateUserCommand& command) const;
 
+  /// A token doesn't open an account to which its user has given another address than the token's, so who came with one
+  /// can't do that.
+  static response::OrAnswer<> CheckTokenEmail(const models::ReqContext& c, const models::UpdateUserCommand& command);
+
   /// Whether the user is a member. A failure counts as "no".
   bool ValidateUsingOrg(const Context& ctx, int64_t userID, int64_t orgID) const;
 

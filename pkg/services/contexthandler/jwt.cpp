@@ -167,6 +167,7 @@ void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& 
     Refuse(c);
   } else {
     c.User() = std::move(*caller);
+    c.Req().Context = c.Ctx().With(TokenEmailKey, user.Email);
     c.IsSignedIn = true;
   }
 }

@@ -18,6 +18,9 @@ namespace user { class Service; struct SignedInUser; }
 
 namespace lumeris::contexthandler {
 
+/// The address in the token that has signed the caller in, or "". Without a token there is no value.
+inline constexpr ContextKey<std::string> TokenEmailKey;
+
 /// A JSON Web Token in the configured header field or in the URL. It opens no session: each request brings its token.
 class JWTMethod final : public IdentityMethod {
  public:

@@ -178,6 +178,18 @@ TEST_P(JWTSignInTest, WithoutSignUpALoginThatSomebodyHasTakenOpensTheAccountOnly
   }
 }
 
+TEST(JWTSignIn, WithoutSignUpNobodyLocksHimselfOutByAnotherAddress) {
+  Trusting site("");
+  site.console.NewUser("ann");
+  Caller ann = site.console.Stranger().With("X-JWT", site.issuer.Sign(R"({"sub":"1","login":"ann","email":"ann@x"})"));
+  for (const auto& [names, status] : {std::pair(R"({"login":"ann","email":"ann@home"})", 403),
+                                      {R"({"login":"ann","email":"ann@example.org","name":"Ann"})", 200},
+                                      {R"({"login":"ann","email":"Ann@X"})", 200}}) {
+    EXPECT_THAT(ann.Put("/api/user", names), Answered(status)) << names;
+    EXPECT_THAT(ann.Get("/who"), Answered(200, R"({"signedIn":true})")) << names;
+  }
+}
+
 TEST(JWTSignIn, TakesRolesAsTheSettingsSay) {
   const std::string strict = "role_attribute_strict = true\n";
   const std::string_view invalidRole = R"({"message":"Invalid Role"})";
