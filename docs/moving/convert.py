@@ -3,7 +3,6 @@
 convert.py PROMETHEUS.YML DATA_SOURCE_UID
 """
 
-import collections
 import glob
 import hashlib
 import os
@@ -14,13 +13,19 @@ import yaml
 
 # Words that fail or find nothing in the console's templates.
 FOREIGN = re.compile(
-    r"{{[^}]*\b(define|externalLabels|ExternalLabels|externalURL|ExternalURL|graphLink|now|parseDuration|pathPrefix"
-    r"|query|stripDomain|stripPort|tableLink|toDuration|toTime|urlQueryEscape)\b"
+    r"{{[^}]*(?<![\"\w])(define|externalLabels|ExternalLabels|externalURL|ExternalURL|graphLink|now|parseDuration"
+    r"|pathPrefix|query|stripDomain|stripPort|tableLink|toDuration|toTime|urlQueryEscape)\b"
 )
 
 
-class Texts(yaml.SafeLoader):  # Numbers stay as they are written.
-    yaml_implicit_resolvers = {"<": yaml.SafeLoader.yaml_implicit_resolvers["<"]}
+class Texts(yaml.SafeLoader):  # Numbers stay as they are written, and null is an empty text.
+    yaml_implicit_resolvers = {
+        first: [(tag, form) for tag, form in resolvers if tag.endswith((":merge", ":null"))]
+        for first, resolvers in yaml.SafeLoader.yaml_implicit_resolvers.items()
+    }
+
+
+Texts.add_constructor("tag:yaml.org,2002:null", lambda *_: "")
 
 
 def read(file):
@@ -42,6 +47,11 @@ def seconds(duration):
     return sum(int(number) * units[unit] for number, unit in re.findall("([0-9]+)(ms|[smhdwy])", duration))
 
 
+def words(folder):
+    """Equal for names that the console takes for one folder, such as "node-exporter" and "Node exporter"."""
+    return " ".join(re.findall(r"[^\W_]+", folder.lower()))
+
+
 def literal(text):
     """Everywhere but in annotations and queries, the console takes "$" for a variable of the environment."""
     return text.replace("$", "$$")
@@ -51,11 +61,12 @@ def expanded(place, templates):
     """The templates with the $labels and the $value that they know."""
     texts = {}
     for name, text in templates.items():
-        for word in FOREIGN.findall(text):
-            complain(place, f"{word} doesn't work in {name}")
         if "{{" in text:
             # A label that a series doesn't have is empty, and not "<no value>".
-            text = re.sub(r"(\$labels|\.Labels)\.(\w+)", r'(index \1 "\2")', text)
+            text = re.sub(r"(\$labels|\$?\.Labels)\.(\w+)(?=[^{]*}})", r'(index $labels "\2")', text)
+            text = text.replace("$.Value", "$value")
+            for word in FOREIGN.findall(text):
+                complain(place, f"{word} doesn't work in {name}")
             text = "{{ with $values.A }}{{ $labels := .Labels }}{{ $value := .Value }}" + text + "{{ end }}"
         texts[name] = text
     return texts
@@ -67,7 +78,7 @@ def converted(place, rule, uid, labels):
     return {
         "uid": uid,
         "title": literal(rule["alert"]),
-        "for": rule.get("for", "0s"),
+        "for": rule.get("for") or "0s",
         "labels": {name: literal(text) for name, text in labels.items()},
         "annotations": expanded(place, rule.get("annotations") or {}),
         "condition": "B",
@@ -100,14 +111,13 @@ external = {  # Prometheus adds them to alerts that don't have such labels.
 os.chdir(os.path.dirname(os.path.abspath(sys.argv[1])))
 files = set()
 for pattern in settings.get("rule_files") or []:
-    found = glob.glob(pattern, include_hidden=True)
-    files.update(map(os.path.normpath, found))
+    found = glob.glob(pattern.replace("[^", "[!"), include_hidden=True)
+    files.update(map(os.path.relpath, found))
     if not found:
         complain(sys.argv[1], f"{pattern} finds no file")
 
 groups = []
 taken = set()
-copies = collections.Counter()
 for file in sorted(files):
     for group in read(file).get("groups") or []:
         name = group["name"]
@@ -120,15 +130,14 @@ for file in sorted(files):
             title = rule["alert"]
             folder = os.path.splitext(os.path.basename(file))[0]
             while (
-                folder.lower() == "general"  # Has the dashboards that are in no folder.
-                or ("rule", folder, title) in taken
-                or ("group", folder, name) in taken and folder not in parts
+                words(folder) == "general"  # Has the dashboards that are in no folder.
+                or ("rule", words(folder), title.lower()) in taken  # In MySQL, letter case makes no difference.
+                or ("group", words(folder), name.lower()) in taken and folder not in parts
             ):
                 folder += " more"
-            taken |= {("rule", folder, title), ("group", folder, name)}
-            copies[file, title] += 1
-            # By its uid, the console finds the rule again when the files have changed.
-            uid = hashlib.sha1(f"{sys.argv[2]}/{file}/{copies[file, title]}/{title}".encode()).hexdigest()
+            taken |= {("rule", words(folder), title.lower()), ("group", words(folder), name.lower())}
+            # Whatever else changes in the files, the console finds the rule of this name in this folder again.
+            uid = hashlib.sha1(f"{sys.argv[2]}/{words(folder)}/{title.lower()}".encode()).hexdigest()
             rules = parts.setdefault(folder, [])
             rules.append(converted(f"{file}: {title}", rule, uid, group.get("labels") or {}))
         for folder, rules in parts.items():
