@@ -49,7 +49,7 @@ def seconds(duration):
 
 def words(folder):
     """Equal for names that the console takes for one folder, such as "node-exporter" and "Node exporter"."""
-    return " ".join(re.findall(r"[^\W_]+", folder.lower()))
+    return " ".join(re.findall(r"[^\W_]+", folder.casefold()))
 
 
 def literal(text):
@@ -74,12 +74,12 @@ def expanded(place, templates):
 
 def converted(place, rule, uid, labels):
     complain_of_unknown(place, rule, {"alert", "annotations", "expr", "for", "labels"})
-    labels = external | expanded(place, labels | (rule.get("labels") or {}))
+    labels = expanded(place, labels | (rule.get("labels") or {}))
     return {
         "uid": uid,
         "title": literal(rule["alert"]),
         "for": rule.get("for") or "0s",
-        "labels": {name: literal(text) for name, text in labels.items()},
+        "labels": {name: literal(text) for name, text in (common_labels | labels).items()},
         "annotations": expanded(place, rule.get("annotations") or {}),
         "condition": "B",
         "noDataState": "OK",
@@ -103,10 +103,9 @@ def converted(place, rule, uid, labels):
 settings = read(sys.argv[1])
 complain_of_unknown(sys.argv[1], settings.get("alerting") or {}, {"alertmanagers"})
 common = settings.get("global") or {}
-external = {  # Prometheus adds them to alerts that don't have such labels.
-    name: "{{ with $labels." + name + " }}{{ . }}{{ else }}" + text + "{{ end }}"
-    for name, text in (common.get("external_labels") or {}).items()
-}
+common_labels = {"__name__": ""}  # In Prometheus, alerts don't have the metric's name.
+for name, text in (common.get("external_labels") or {}).items():  # They are for alerts that don't have such labels.
+    common_labels[name] = "{{ with $labels." + name + " }}{{ . }}{{ else }}" + text + "{{ end }}"
 
 os.chdir(os.path.dirname(os.path.abspath(sys.argv[1])))
 files = set()
@@ -131,13 +130,13 @@ for file in sorted(files):
             folder = os.path.splitext(os.path.basename(file))[0]
             while (
                 words(folder) == "general"  # Has the dashboards that are in no folder.
-                or ("rule", words(folder), title.lower()) in taken  # In MySQL, letter case makes no difference.
-                or ("group", words(folder), name.lower()) in taken and folder not in parts
+                or ("rule", words(folder), title.casefold()) in taken  # In MySQL, letter case makes no difference.
+                or ("group", words(folder), name.casefold()) in taken and folder not in parts
             ):
                 folder += " more"
-            taken |= {("rule", words(folder), title.lower()), ("group", words(folder), name.lower())}
+            taken |= {("rule", words(folder), title.casefold()), ("group", words(folder), name.casefold())}
             # Whatever else changes in the files, the console finds the rule of this name in this folder again.
-            uid = hashlib.sha1(f"{sys.argv[2]}/{words(folder)}/{title.lower()}".encode()).hexdigest()
+            uid = hashlib.sha1(f"{sys.argv[2]}/{words(folder)}/{title.casefold()}".encode()).hexdigest()
             rules = parts.setdefault(folder, [])
             rules.append(converted(f"{file}: {title}", rule, uid, group.get("labels") or {}))
         for folder, rules in parts.items():

@@ -39,7 +39,7 @@ groups:
   - record: disks:sum
     expr: sum(disks)
   - alert: $HOME is "full"
-    expr: label_replace(vector(95.5), "site", "porto", "", "") > 80
+    expr: label_replace(label_replace(vector(95.5), "site", "porto", "", ""), "__name__", "used", "", "") > 80
     labels: &common {team: 010, severity: '{{ if gt $value 90.0 }}high{{ end }}', owner: '{{ $labels.owner }}'}
     annotations:
       summary: '{{ with .Labels.site }}{{ $.Labels.site }} has {{ $.Value }}{{ end }}, or {{ humanize .Value }},
@@ -83,7 +83,8 @@ groups:
       "disks-more": [{"name": "a", "rules": [{"zephrin_alert": {"title": "$HOME is \"Full\""}}]}],
       "disks more more": [{"name": "disks", "interval": "10s",
                            "rules": [{"for": "1h30m", "labels": {"team": "yes"}}]}]})"));
-  EXPECT_SOON(admin.Get("/api/alertmanager/zephrin/api/v2/alerts?filter=owner=%22%22"), Answered(200, R"([{
+  EXPECT_SOON(admin.Get("/api/alertmanager/zephrin/api/v2/alerts?filter=owner=%22%22&filter=__name__=%22%22"),
+              Answered(200, R"([{
       "labels": {"alertname": "$HOME is \"full\"", "team": "010", "severity": "high", "site": "porto", "monitor": "north"},
       "annotations": {"summary": "porto has 95.5, or 95.5, of $labels.site"}}])"));
 
