@@ -21,6 +21,7 @@ Result<definitions::PostableUserConfig> DeserializeAlertmanagerConfig(std::strin
 Result<CfgRevision> GetLastConfiguration(const Context& ctx, const Stores& stores, int64_t orgID);
 
 /// Stores the changed configuration and, in the same transaction, to whom the changed resource belongs from now on.
+/// Writes nothing if all that is stored already.
 Result<> PersistConfig(const Context& ctx, const Stores& stores, const CfgRevision& revision,
                        const models::Provisionable& resource, const models::Provenance& owner);
 

@@ -1,6 +1,7 @@
 #include "pkg/services/ngalert/provisioning/contact_points.h"
 
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/errors.h"
@@ -233,7 +234,7 @@ Result<std::string> ContactPointService::Decrypt(const Context& ctx, std::string
 
 bool ContactPointService::IsSecret(const Context& ctx, std::string_view stored, std::string_view value) const {
   const Result<std::string> known = Decrypt(ctx, stored);
-  return known && *known == value;
+  return known && crypto::ConstantTimeEqual(*known, value);
 }
 
 bool ContactPointService::IsEmpty(const Context& ctx, std::string_view stored) const {

@@ -1,6 +1,7 @@
 #include "pkg/services/provisioning/datasources/datasources.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 #include <tuple>
 
@@ -223,21 +224,27 @@ class DatasourceProvisioner {
     return {};
   }
 
-  /// Whether the data source is already what the file says. Then a full disk needn't stop the start.
-  bool IsUpToDate(const Context& ctx, const UpdateDataSourceCommand& command, const DataSource& stored) const {
-    const auto fieldsOf = [](const auto& from) {
-      return std::tie(from.Name, from.Type, from.Access, from.Url, from.User, from.Database, from.BasicAuth,
-                      from.BasicAuthUser, from.WithCredentials, from.IsDefault, from.JsonData, from.ReadOnly);
-    };
-    if (fieldsOf(command) != fieldsOf(stored) || (!command.Uid.empty() && command.Uid != stored.Uid) ||
-        !stored.Password.empty() || !stored.BasicAuthPassword.empty()) {
+  /// Whether the data source is already what `command` would make of it.
+  bool IsUpToDate(const Context& ctx, const UpdateDataSourceCommand& command) const {
+    // Read anew: another server may have changed or deleted it meanwhile.
+    const Result<DataSource> stored =
+        services.DataSources.GetDataSource(ctx, {.Id = command.Id, .OrgId = command.OrgId});
+    if (!stored || !stored->Password.empty() || !stored->BasicAuthPassword.empty()) {
       return false;
     }
-    const auto secrets = services.DataSources.DecryptedValues(ctx, stored);
-    return secrets && std::ranges::all_of(command.SecureJsonData, [&](const auto& given) {
-             const auto known = secrets->find(given.first);
-             return known != secrets->end() && known->second == given.second;
-           });
+    const auto textsOf = [](const auto& from) {
+      return std::array<std::string_view, 7>{
+          from.Name, from.Type, from.Access.String(), from.Url, from.Database, from.BasicAuthUser, from.Uid};
+    };
+    const auto othersOf = [](const auto& from) {
+      return std::tie(from.User, from.BasicAuth, from.WithCredentials, from.IsDefault, from.JsonData, from.ReadOnly);
+    };
+    const auto keeps = [](std::string_view given, std::string_view known) { return given.empty() || given == known; };
+    if (!std::ranges::equal(textsOf(command), textsOf(*stored), keeps) || othersOf(command) != othersOf(*stored)) {
+      return false;
+    }
+    const auto secrets = services.DataSources.DecryptedValues(ctx, *stored);
+    return secrets && std::ranges::includes(*secrets, command.SecureJsonData);
   }
 
   Result<> Update(const Context& ctx, const UpsertDataSourceFromConfig& entry, const DataSource& stored) const {
@@ -245,9 +252,10 @@ class DatasourceProvisioner {
     command.Id = stored.Id;
     logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
     const Result<> updated = services.DataSources.UpdateDataSource(ctx, command).Status();
-    if (updated || !IsUpToDate(ctx, command, stored)) {
+    if (updated || !IsUpToDate(ctx, command)) {
       return updated;
     }
+    // The disk may be full, which must not stop the start.
     logger.Warn("Failed to save a data source that hasn't changed", "name", command.Name, "error", updated.Err());
     return {};
   }

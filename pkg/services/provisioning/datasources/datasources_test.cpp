@@ -66,15 +66,43 @@ ON_ALL_DATABASES(ProvisionedDataSourcesTest);
 
 /// As on a full disk, which must not stop the start.
 TEST_P(ProvisionedDataSourcesTest, MayFailToBeSavedIfTheyHaveNotChanged) {
-  const std::string file = "datasources: [{name: abc, type: graphite, url: x, secureJsonData: {a: b}}]";
+  const std::string file =
+      "datasources: [{name: abc, uid: u, type: graphite, access: direct, url: x, user: ann, database: db, "
+      "basicAuth: true, basicAuthUser: bob, withCredentials: true, isDefault: true, editable: true, "
+      "jsonData: {limit: 1.50, none: ~}, secureJsonData: {token: secret, empty: ''}}]";
   ASSERT_OK(Apply(file));
   MUST(graph.SQLStore->NewSession(ctx).Exec(
       graph.SQLStore->GetDialect().DriverName() == migrator::SQLite
           ? "CREATE TRIGGER refusal BEFORE UPDATE ON data_source BEGIN SELECT RAISE(ABORT, 'refusal'); END"
           : "ALTER TABLE data_source ADD CONSTRAINT refusal CHECK (created = updated)"));
+  const LogCapture log;
   EXPECT_OK(Apply(file));
-  EXPECT_FAILS(Apply(text::ReplaceAll(file, "url: x", "url: y")), HasSubstr("refusal"));
-  EXPECT_FAILS(Apply(text::ReplaceAll(file, "a: b", "a: c")), HasSubstr("refusal"));
+  EXPECT_THAT(log.Find("Failed to save a data source that hasn't changed"), SizeIs(1));
+  // What is left out of the files stays.
+  EXPECT_OK(Apply(text::ReplaceAll(file, "url: x, ", "")));
+  EXPECT_OK(Apply(text::ReplaceAll(file, "token: secret, ", "")));
+  const std::pair<std::string_view, std::string_view> changes[] = {
+      {"name: abc", "name: new"},
+      {"uid: u", "uid: new"},
+      {"graphite", "prometheus"},
+      {"direct", "proxy"},
+      {"url: x", "url: new"},
+      {"user: ann", "user: ''"},
+      {"database: db", "database: new"},
+      {"basicAuth: true", "basicAuth: false"},
+      {"bob", "new"},
+      {"withCredentials: true", "withCredentials: false"},
+      {"isDefault: true", "isDefault: false"},
+      {"editable: true", "editable: false"},
+      {"limit: 1.50", "limit: 1.51"},
+      {"none: ~", ""},
+      {"token: secret", "token: new"},
+      {"token: secret", "new: secret"},
+      {"empty: ''", "empty: new"},
+  };
+  for (const auto& [present, changed] : changes) {
+    EXPECT_FAILS(Apply(text::ReplaceAll(file, present, changed)), HasSubstr("refusal")) << changed;
+  }
 }
 
 TEST_P(ProvisionedDataSourcesTest, MatchTheirFiles) {

@@ -92,26 +92,44 @@ Result<> ChangeLog::WriteAll(const Context& ctx) {
 }
 
 Result<> ChangeLog::WriteWithRetries(const Context& ctx, Entry& entry) {
-  Result<> outcome = Write(ctx, entry);
-  for (int retries = 0; !outcome && retries < MaxRetries;) {
-    const bool isFull = sqlstore::IsDiskFull(outcome.Err());
-    if (isFull && fullDisks.Admits(dependencies.Clock.Monotonic())) {
-      dependencies.Logger.Warn("alert annotations wait until the database has room", "err", outcome.Err());
-    }
-    if (!AwaitDatabase(ctx, isFull)) {
-      break;
-    }
-    retries += isFull || outcome.Is(ErrDeadlineExceeded) ? 0 : 1;  // A dump, for example, may lock a table for long.
+  Result<> outcome = WriteWhenThereIsRoom(ctx, entry);
+  for (int retries = 0; !outcome && retries < MaxRetries && AwaitDatabase(ctx);) {
+    retries += outcome.Is(ErrDeadlineExceeded) ? 0 : 1;  // A table may be locked for long, by a dump for example.
     entry.TriedAt = dependencies.Clock.Monotonic();
-    outcome = Write(ctx, entry);
+    outcome = WriteWhenThereIsRoom(ctx, entry);
   }
   return outcome;
 }
 
-bool ChangeLog::AwaitDatabase(const Context& ctx, bool isFull) {
+Result<> ChangeLog::WriteWhenThereIsRoom(const Context& ctx, Entry& entry) {
+  Result<> outcome = Write(ctx, entry);
+  const auto isFull = [&] { return !outcome && sqlstore::IsDiskFull(outcome.Err()); };
+  if (!isFull()) {
+    return outcome;
+  }
+  const tasks::Mutex::Guard turn = TRY(roomMutex.Lock(ctx));
+  outcome = Write(ctx, entry);  // The writer before this one may have found room.
+  while (isFull()) {
+    if (fullDisks.Admits(dependencies.Clock.Monotonic())) {
+      dependencies.Logger.Warn("alert annotations wait until the database has room", "err", outcome.Err());
+    }
+    if (pauses.IsDone()) {
+      group.Cancel();  // The other changes would be tried in vain.
+      break;
+    }
+    tasks::Sleep(pauses, dependencies.Clock, AskInterval).Ignore();
+    entry.TriedAt = dependencies.Clock.Monotonic();
+    outcome = Write(ctx, entry);
+    if (outcome) {
+      backSince = dependencies.Clock.Monotonic();  // The servers before this one find room only now, too.
+    }
+  }
+  return outcome;
+}
+
+bool ChangeLog::AwaitDatabase(const Context& ctx) {
   const Instant start = dependencies.Clock.Monotonic();
-  // One whose disk is full answers all the same, so only the next try tells.
-  for (; isFull || !dependencies.AnnotationsRepo.TextsAt(ctx.WithTimeout(QuestionTime), 0, 0).Ok(); isFull = false) {
+  while (!dependencies.AnnotationsRepo.TextsAt(ctx.WithTimeout(QuestionTime), 0, 0).Ok()) {
     if (pauses.IsDone()) {
       group.Cancel();  // The other changes would be tried in vain.
       return false;

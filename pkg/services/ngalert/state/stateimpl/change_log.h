@@ -7,6 +7,7 @@
 
 #include "base/logging/throttle.h"
 #include "base/tasks/group.h"
+#include "base/tasks/mutex.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/state/state.h"
 
@@ -63,6 +64,8 @@ class ChangeLog {
 
   Result<> WriteAll(const Context& ctx);
   Result<> WriteWithRetries(const Context& ctx, Entry& entry);
+  /// While the disk is full, one writer tries again and again. The others wait for it.
+  Result<> WriteWhenThereIsRoom(const Context& ctx, Entry& entry);
   /// Fails only if the database does.
   Result<> Write(const Context& ctx, const Entry& entry);
   Result<> Save(const Context& ctx, const models::AlertRule& rule, annotations::Item item) const;
@@ -71,8 +74,8 @@ class ChangeLog {
   Result<bool> IsStored(const Context& ctx, const Entry& entry, const annotations::Item& item);
   /// Looks for the annotation among those that were read at `since` or later.
   Result<bool> Look(const Context& ctx, const annotations::Item& item, Instant since);
-  /// Returns when the database answers, after a pause if its disk is full. Returns false if the server stops first.
-  bool AwaitDatabase(const Context& ctx, bool isFull);
+  /// Returns when the database answers, or false if it doesn't and the server stops.
+  bool AwaitDatabase(const Context& ctx);
   /// A database that took long to answer was away until now.
   void NoteAnswer(Instant askedAt);
 
@@ -86,6 +89,7 @@ class ChangeLog {
 
   /// When the database was last back after it had been away. Until then, no server could write.
   std::atomic<Instant> backSince = Instant::min();
+  tasks::Mutex roomMutex;  ///< Held by the writer that tries whether a full disk has room.
   logging::Throttle fullDisks;
   const CancelScope pauses = Context().WithCancel();  ///< Ends when the server stops.
   tasks::Group group{{}, tasks::Group::OnFailure::KeepGoing};

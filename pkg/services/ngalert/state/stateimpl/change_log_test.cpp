@@ -1,5 +1,7 @@
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 
+#include "base/sql/mysql/mysql.h"
+#include "base/sql/postgres/postgres.h"
 #include "base/sql/sqlite/sqlite.h"
 #include "base/tasks/signal.h"
 #include "base/text/strings.h"
@@ -21,7 +23,7 @@ using Texts = std::vector<std::string>;
 /// The real repository, on a connection that a test can disturb.
 class Connection final : public annotations::Repository {
  public:
-  explicit Connection(annotations::Repository& real) : real(real) {}
+  Connection(annotations::Repository& real, Error fullDisk) : FullDisk(std::move(fullDisk)), real(real) {}
 
   Result<> Delete(const Context&, const annotations::DeleteParams&) override { errors::Fail("not asked for"); }
   Result<std::vector<annotations::ItemDTO>> Find(const Context&, const annotations::ItemQuery&) override {
@@ -53,18 +55,21 @@ class Connection final : public annotations::Repository {
       return ErrDeadlineExceeded;
     }
     if (IsFull) {
-      return errors::Of(sql::sqlite::EngineError{.Code = 13, .Message = "database or disk is full"});
+      return FullDisk;
     }
     Result<Item> saved = real.Save(ctx, std::move(item));
+    Stored += saved ? 1 : 0;
     return LosesAnswers.exchange(false) ? Result<Item>(errors::New("connection lost")) : saved;
   }
 
   std::atomic<bool> IsDown = false;
   std::atomic<bool> IsFull = false;
+  const Error FullDisk;  ///< What the database then says.
   std::atomic<bool> LosesAnswers = false;
   std::atomic<int> TimeoutsLeft = 0;
   std::atomic<int> Reads = 0;
   std::atomic<int> Saves = 0;
+  std::atomic<int> Stored = 0;
   std::function<void()> AfterRead = [] {};
 
  private:
@@ -76,7 +81,7 @@ class ChangeLogTest : public sqlstore::testkit::StoreTest {
   struct Server {
     Server(ChangeLogTest& test, int position)
         : Position(position),
-          Database(*test.repository),
+          Database(*test.repository, test.FullDisk()),
           Log(std::make_unique<ChangeLog>(ChangeLog::Dependencies{.DashboardService = test.dashboards,
                                                                   .AnnotationsRepo = Database,
                                                                   .Clock = test.around.Clock,
@@ -87,6 +92,13 @@ class ChangeLogTest : public sqlstore::testkit::StoreTest {
     Connection Database;
     std::unique_ptr<ChangeLog> Log;
   };
+
+  Error FullDisk() const {
+    const std::string_view driver = store.GetDialect().DriverName();
+    return driver == migrator::SQLite     ? errors::Of(sql::sqlite::EngineError{.Code = 13})
+           : driver == migrator::Postgres ? errors::Of(sql::postgres::ServerError{.Code = "53100"})
+                                          : errors::Of(sql::mysql::ServerError{.Number = 1114});
+  }
 
   /// The server sees an alert begin for each of the hosts.
   void Alert(const Server& server, const Texts& hosts) {
@@ -178,17 +190,19 @@ TEST_P(ChangeLogTest, WhatHappensWhileTheDatabaseIsAwayIsWrittenAfterwards) {
 }
 
 TEST_P(ChangeLogTest, AServerThatStopsWithoutTheDatabaseTriesNothingInVain) {
-  const testkit::LogCapture log;
-  Server server(*this, 0);
-  server.Database.IsDown = true;
-  Alert(server, ManyHosts(1000));
-  server.Log.reset();
-  EXPECT_LE(server.Database.Saves, 16);
-  size_t lost = 0;
-  for (const auto& line : log.Find("error saving alert annotation")) {
-    lost += line.contains("count") ? std::stoul(line.at("count")) : 1;
+  for (const auto& [trouble, mostSaves] : {std::pair(&Connection::IsDown, 16), {&Connection::IsFull, 50}}) {
+    const testkit::LogCapture log;
+    Server server(*this, 0);
+    server.Database.*trouble = true;
+    Alert(server, ManyHosts(1000));
+    server.Log.reset();
+    EXPECT_LE(server.Database.Saves, mostSaves);
+    size_t lost = 0;
+    for (const auto& line : log.Find("error saving alert annotation")) {
+      lost += line.contains("count") ? std::stoul(line.at("count")) : 1;
+    }
+    EXPECT_EQ(lost, 1000);
   }
-  EXPECT_EQ(lost, 1000);
 }
 
 TEST_P(ChangeLogTest, AChangeIsThereOnceThoughTheAnswerWasLost) {
@@ -218,6 +232,32 @@ TEST_P(ChangeLogTest, AChangeOutlastsAFullDisk) {
   server.Database.IsFull = false;
   EXPECT_SOON((around.Clock.Advance(1s), History()), Not(IsEmpty()));
   EXPECT_THAT(History(), UnorderedElementsAre("a"));
+}
+
+TEST_P(ChangeLogTest, TheFirstServerGetsItsTimeWhenAnotherFindsRoomOnAFullDisk) {
+  Server first(*this, 0);
+  Server second(*this, 1);
+  const Texts hosts = ManyHosts(100);
+  for (Server* server : {&first, &second}) {
+    server->Database.IsFull = true;
+    Alert(*server, hosts);
+  }
+  constexpr int Tries = 17;  // By 16 writers, of which one goes on trying.
+  EXPECT_SOON(first.Database.Saves.load(), Tries);
+  around.Clock.Advance(5s);
+  EXPECT_SOON(second.Database.Saves.load(), Tries);
+  second.Database.IsFull = false;
+  around.Clock.AwaitTimers(2);
+  around.Clock.Advance(2s);
+  EXPECT_SOON(History(), Not(IsEmpty()));
+  first.Database.IsFull = false;
+  around.Clock.AwaitTimers(2);
+  around.Clock.Advance(2s);
+  EXPECT_SOON(History(), SizeIs(hosts.size()));
+  first.Log.reset();
+  second.Log.reset();
+  EXPECT_EQ(second.Database.Stored, 1);
+  EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
 }
 
 TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
