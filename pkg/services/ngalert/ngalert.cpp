@@ -14,7 +14,7 @@
 namespace lumeris::ngalert {
 namespace {
 
-/// How long a server that stops tries to save alert states again. When the last evaluations have taken longer to save
+/// How long a server that stops tries to save alert states. When the last evaluations have taken longer to save
 /// theirs, the database hangs, and no time is left.
 constexpr Duration LastSaveTimeout = 5s;
 

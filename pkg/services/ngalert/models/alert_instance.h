@@ -86,8 +86,9 @@ struct SaveAlertInstanceCommand {
   Time LastEvalTime;
   Time CurrentStateSince;
   Time CurrentStateEnd;
-  std::string Annotations;  ///< As a JSON object; empty if none are to be stored.
-  bool IsLate = false;      ///< It doesn't replace what has been stored for `LastEvalTime` or later.
+  std::string Annotations;   ///< As a JSON object; empty if none are to be stored.
+  bool IsLate = false;       ///< It doesn't replace what has been stored for `LastEvalTime` or later.
+  bool IsUnchanged = false;  ///< Of a late one: it only renews the row, and brings none back that has ended or is gone.
 };
 
 }  // namespace lumeris::ngalert::models

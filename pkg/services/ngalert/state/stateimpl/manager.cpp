@@ -109,9 +109,7 @@ int WeightOf(const eval::Result& result, const StatePtr& previous, const AlertRu
 
 /// Whether its series has been missing for two intervals. Before `evaluatingSince`, nobody could see it.
 bool IsStale(const State& state, const Time& now, const AlertRule& rule, const Time& evaluatingSince) {
-  const bool isSetBack = evaluatingSince > now;  // The clock.
-  const Time last = isSetBack ? state.LastEvaluationTime : std::max(state.LastEvaluationTime, evaluatingSince);
-  return last + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
+  return std::max(state.LastEvaluationTime, evaluatingSince) + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
 }
 
 InstanceStateAndReason StateAndReason(const State& state) {
@@ -261,7 +259,7 @@ class Transitions {
 
   /// Keeps alerts that no result names, though their series may be there all the same. Called after `Apply`, with all
   /// states of the rule.
-  void ContinueUnseen(const eval::Results& results, const Time& evaluatingSince, StatesByID& states);
+  void ContinueUnseen(const eval::Results& results, StatesByID& states);
 
   /// Ends an alert whose series has vanished. Returns whether its last state is among `Saves`; otherwise what is stored
   /// of it can be deleted.
@@ -317,14 +315,13 @@ void Transitions::Apply(Finding finding) {
   Processed.push_back(state);
 }
 
-void Transitions::ContinueUnseen(const eval::Results& results, const Time& evaluatingSince, StatesByID& states) {
+void Transitions::ContinueUnseen(const eval::Results& results, StatesByID& states) {
   // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
   // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
   const bool failed = results.HasErrors() && (peers.CanQuery() || rule->ExecErrState != models::ExecutionErrorStateOK);
   for (auto& [cacheID, state] : states) {
     const Time last = state->LastEvaluationTime;
-    const bool isRestored = state->Results.empty() && state->SavedAt == last;  // It was seen later than its row says.
-    if (failed ? last != evaluatedAt : last > evaluatedAt || (isRestored && evaluatingSince > evaluatedAt)) {
+    if (failed ? last != evaluatedAt : last > evaluatedAt) {
       // Not saved: a server that still reaches the data source may have stored a newer one.
       state = std::make_shared<const State>(ContinueState(*state, *rule, results.front()));
       Processed.push_back(state);
@@ -370,7 +367,7 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
   forgetting.WakeAfter(FirstForgetting);
   if (!dependencies.HasPeers) {
     // Otherwise the other servers have gone on evaluating, and all must find series gone at the same time.
-    evaluatingSince = dependencies.Clock.Now();
+    startedAt = dependencies.Clock.Monotonic();
   }
   cache.Reset();
   std::map<int64_t, std::vector<RestoredRule>> restored;
@@ -398,11 +395,13 @@ Time ManagerImpl::FindPauseStart(const Context& ctx) const {
   const Result<> noted = dependencies.KVStore.Update(
       ctx, kvstore::AllOrganizations, KVNamespace, "last_pause", [&](const auto& value) -> Result<std::string> {
         from = last->Unix();
-        const text::Halves pause = text::Cut(value ? std::string_view(*value) : "", " ");
-        const Duration age = SpanOf(now - text::ParseInt(pause.After).Or(0), 1s);
-        if (value && age >= 0s && age < FirstForgetting) {
-          from = std::min(from, text::ParseInt(pause.Before).Or(from));
-          return *value;
+        if (value) {
+          const text::Halves pause = text::Cut(*value, " ");
+          const Duration age = SpanOf(now - text::ParseInt(pause.After).Or(0), 1s);
+          if (age >= 0s && age < FirstForgetting) {
+            from = std::min(from, text::ParseInt(pause.Before).Or(from));
+            return *value;
+          }
         }
         return text::Format("%d %d", from, now);
       });
@@ -503,7 +502,9 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     transitions.Apply(std::move(finding));
   }
   std::ranges::copy(resolvedElsewhere, std::back_inserter(transitions.Processed));
-  transitions.ContinueUnseen(results, evaluatingSince, states);
+  transitions.ContinueUnseen(results, states);
+  // By the clock as it is set now: where it stops with the power, it is right only some time after the start.
+  const Time evaluatingSince = startedAt ? dependencies.Clock.Now() - dependencies.Clock.Since(*startedAt) : Time();
   Cache::States present;
   Cache::States forgotten;
   for (const auto& [cacheID, state] : states) {
@@ -611,6 +612,11 @@ void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::Stat
   std::erase_if(failed, [&](const auto& state) { return state.IsLate && !present.contains(state.Labels.StringKey()); });
   for (SaveAlertInstanceCommand& state : failed) {
     state.IsLate = true;
+    if (const auto found = present.find(state.Labels.StringKey()); found != present.end()) {
+      State without = *found->second;
+      without.SavedAt = {};
+      cache.Set(std::make_shared<const State>(std::move(without)));
+    }
   }
   unsaved.Keep(key, std::move(failed));
 }
@@ -622,6 +628,7 @@ void ManagerImpl::SaveUnsaved(const Context& ctx) {
       if (state->SavedAt != state->LastEvaluationTime) {
         states.push_back(SaveCommand(*state, KeyOf(*state)));
         states.back().IsLate = true;  // A new server may have taken over already.
+        states.back().IsUnchanged = !state->SavedAt.IsZero();
       }
     }
   }

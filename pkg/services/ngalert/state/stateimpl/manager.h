@@ -81,7 +81,7 @@ class ManagerImpl final : public Manager {
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
-  Time evaluatingSince;  ///< Set by the start, unless there are other servers.
+  std::optional<Instant> startedAt;  ///< Set by the start, unless there are other servers.
   LastSuccesses lastSuccesses;
   Unsaved unsaved;
   // For what a database that is away does to each rule.

@@ -149,7 +149,7 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
 }
 
 TEST_P(StateManagerTest, UnchangedStatesAreSavedOnceAnHour) {
-  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   eval::Results results{ResultOf("fine", eval::State::Normal), Measured("fires", eval::State::Alerting, 1),
                         ResultOf("quiet", eval::State::NoData)};
   const auto savedAfter = [&](int minutes) {
@@ -172,28 +172,63 @@ TEST_P(StateManagerTest, UnchangedStatesAreSavedOnceAnHour) {
   EXPECT_THAT(savedAfter(1), IsEmpty());
   results[0].State = eval::State::Alerting;
   EXPECT_THAT(savedAfter(1), ElementsAre("fine"));
-  manager->SaveUnsaved(ctx);  // The server stops.
-  EXPECT_THAT(savedAfter(0), SizeIs(3));
   console.Clock.Adjust(-10min);
   EXPECT_THAT(savedAfter(1), SizeIs(3));
+  EXPECT_THAT(savedAfter(1), IsEmpty());
+
+  models::AlertRule moved = *rule.Rule;
+  moved.RuleGroupIndex = 7;
+  MUST(store.UpdateAlertRules(ctx, {{rule.Rule, moved}}));
+  rule = {MUST(store.GetAlertRuleByUID(ctx, {.UID = "r", .OrgID = 1})), rule.ExtraLabels};
+  EXPECT_THAT(savedAfter(1), SizeIs(3));  // A start uses no annotations from before a change of the rule.
+  EXPECT_THAT(savedAfter(1), IsEmpty());
   hasPeers = true;  // They ask how old the rows are.
   Restart();
   EXPECT_THAT(savedAfter(1), SizeIs(3));
+  EXPECT_THAT(savedAfter(1), SizeIs(3));
 }
 
-TEST_P(StateManagerTest, AGapEndsNoAlertIfTheClockIsSetBackAfterAStart) {
+TEST_P(StateManagerTest, AStopSavesOnlyWhatNobodyHasChangedSince) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)};
+  for (int i = 0; i < 10; ++i) {
+    Process(rule, results);
+  }
+  const auto storedAfterStop = [&] {
+    manager->SaveUnsaved(ctx);
+    std::vector<std::string> rows;
+    for (const AlertInstance& instance : Stored()) {
+      const Duration age = console.Clock.Now() - instance.LastEvalTime;
+      rows.push_back(text::Format("%s %s %d", instance.Labels.Get("host"), instance.CurrentState, age / 1min));
+    }
+    return rows;
+  };
+  EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,  // By a new server.
+                                          .RuleUID = "r",
+                                          .Labels = models::InstanceLabels(manager->GetAll(1).at(0)->Labels),
+                                          .State = models::InstanceStateNormal,
+                                          .LastEvalTime = console.Clock.Now()}));
+  EXPECT_THAT(storedAfterStop(), UnorderedElementsAre("a Normal 0", "b Alerting 0"));
+  Process(rule, results);
+  MUST(store.DeleteAlertRulesByUID(ctx, 1, {"r"}));
+  EXPECT_THAT(storedAfterStop(), ElementsAre("b Normal 1"));
+}
+
+/// As on a board whose clock stops with its power, and is set when the network is there.
+TEST_P(StateManagerTest, AGapEndsNoAlertIfTheClockIsSetAfterAStart) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Result other = ResultOf("other", eval::State::Normal);
-  for (int i = 0; i < 30; ++i) {
-    Process(rule, {ResultOf("a", eval::State::Alerting), other});
+  for (const Duration change : {-10min, 10min}) {
+    for (int i = 0; i < 30; ++i) {
+      Process(rule, {ResultOf("a", eval::State::Alerting), other});
+    }
+    Restart();
+    console.Clock.Adjust(change);
+    Process(rule, {other});
+    EXPECT_THAT(Present(), UnorderedElementsAre("a: Alerting", "other: Normal")) << change / 1min;
+    Process(rule, {other});
+    EXPECT_THAT(Present(), ElementsAre("other: Normal")) << change / 1min;
   }
-  Restart();
-  console.Clock.Adjust(-10min);
-  Process(rule, {other});
-  Process(rule, {other});
-  EXPECT_THAT(Present(), UnorderedElementsAre("a: Alerting", "other: Normal"));
-  Process(rule, {other});
-  EXPECT_THAT(Present(), ElementsAre("other: Normal"));
 }
 
 TEST_P(StateManagerTest, AnnotationsAreExpandedAnewIfTheStoredOnesDontCount) {
@@ -401,6 +436,18 @@ TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedAgain) {
   EXPECT_THAT(storedAfter({fires, failure, failure}, restart), UnorderedElementsAre("Alerting ", "Error "));
   EXPECT_THAT(storedAfter({failure}, [&] { manager->ResetStateByRuleUID(ctx, {1, "r"}); }),
               ElementsAre("Normal MissingSeries"));
+}
+
+TEST_P(StateManagerTest, WhatCouldNotBeStoredReplacesARowOfALaterTime) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  console.Clock.Advance(1h);
+  Process(rule, {ResultOf("a", eval::State::Normal)});
+  console.Clock.Adjust(-10min);
+  Exec("ALTER TABLE alert_instance RENAME TO away");
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  Exec("ALTER TABLE away RENAME TO alert_instance");
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  EXPECT_EQ(Stored().at(0).CurrentState, models::InstanceStateFiring);
 }
 
 TEST_P(StateManagerTest, AFailedEvaluationKeepsTheStatesOfMissingSeries) {

@@ -65,15 +65,18 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
 
 using RowsByKey = std::map<InstanceRow::KeyColumns, const InstanceRow*>;
 
-/// The late rows for whose labels something as new is stored.
+/// The late rows for whose labels something as new is stored, and the unchanged ones that would bring something back.
 Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const RowsByKey& rows) {
   std::map<int64_t, std::vector<InstanceRow::KeyColumns>> lateByOrg;
+  std::set<const InstanceRow*> outdated;
   for (const auto& [key, row] : rows) {
     if (row->Command.IsLate) {
       lateByOrg[row->Command.RuleOrgID].push_back(key);
     }
+    if (row->Command.IsUnchanged) {
+      outdated.insert(row);  // Until it is found.
+    }
   }
-  std::set<const InstanceRow*> outdated;
   for (const auto& [orgID, late] : lateByOrg) {
     TRY(sqlstore::Batch(late, [&, orgID = orgID](const std::vector<InstanceRow::KeyColumns>& batch) -> Result<> {
       std::set<std::string> ruleUIDs;
@@ -82,15 +85,21 @@ Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const Rows
         ruleUIDs.emplace(ruleUID);
         hashes.emplace_back(hash);
       }
-      const auto stored = TRY(session.Cols("rule_org_id", "rule_uid", "labels_hash", "last_eval_time")
+      const auto stored = TRY(session.Cols("rule_org_id", "rule_uid", "labels_hash", "current_reason", "last_eval_time")
                                   .Where("rule_org_id = ?", orgID)
                                   .In("rule_uid", std::vector(ruleUIDs.begin(), ruleUIDs.end()))
                                   .In("labels_hash", hashes)
                                   .Find<AlertInstance>());
       for (const AlertInstance& instance : stored) {
         const auto row = rows.find({instance.RuleOrgID, instance.RuleUID, instance.LabelsHash});
-        if (row != rows.end() && row->second->Command.LastEvalTime.Unix() <= instance.LastEvalTime.Unix()) {
+        if (row == rows.end()) {
+          continue;
+        }
+        const SaveAlertInstanceCommand& command = row->second->Command;
+        if (command.LastEvalTime.Unix() <= instance.LastEvalTime.Unix()) {
           outdated.insert(row->second);
+        } else if (instance.CurrentReason == command.StateReason) {
+          outdated.erase(row->second);
         }
       }
       return {};

@@ -166,6 +166,26 @@ TEST_P(InstanceStoreTest, ALateStateReplacesNothingNewer) {
   }
 }
 
+TEST_P(InstanceStoreTest, AnUnchangedStateBringsNoRowBack) {
+  for (const std::string_view uid : {"there", "ended"}) {
+    EXPECT_OK(store.SaveAlertInstance(ctx, StateOf(uid, {}, models::InstanceStateFiring)));
+  }
+  EXPECT_OK(store.EndAlertInstances(ctx, 1, {"ended"}, {}));
+  std::vector<SaveAlertInstanceCommand> late;
+  for (const std::string_view uid : {"there", "ended", "gone"}) {
+    late.push_back(StateOf(uid, {}, models::InstanceStateFiring));
+    late.back().LastEvalTime = late.back().LastEvalTime + 1min;
+    late.back().IsLate = late.back().IsUnchanged = true;
+  }
+  store.SaveAlertInstances(late);
+  std::vector<std::string> rows;
+  for (const AlertInstance& instance : MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1}))) {
+    const bool isRenewed = instance.LastEvalTime == late[0].LastEvalTime;
+    rows.push_back(text::Format("%s %s %v", instance.RuleUID, instance.CurrentReason, isRenewed));
+  }
+  EXPECT_THAT(rows, testing::UnorderedElementsAre("there  true", "ended MissingSeries false"));
+}
+
 TEST_P(InstanceStoreTest, RefusesWhatIsNoState) {
   const std::pair<SaveAlertInstanceCommand, std::string> refusals[] = {
       {{}, "alert instance is invalid due to missing alert rule organisation"},
