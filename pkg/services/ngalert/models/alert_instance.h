@@ -88,7 +88,7 @@ struct SaveAlertInstanceCommand {
   Time CurrentStateEnd;
   std::string Annotations;   ///< As a JSON object; empty if none are to be stored.
   bool IsLate = false;       ///< It doesn't replace what has been stored for `LastEvalTime` or later.
-  bool IsUnchanged = false;  ///< Of a late one: it only renews the row, and brings none back that has ended or is gone.
+  bool IsUnchanged = false;  ///< Of a late one: it only renews its row, unless that has another state now or is gone.
 };
 
 }  // namespace lumeris::ngalert::models

@@ -613,9 +613,9 @@ void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::Stat
   for (SaveAlertInstanceCommand& state : failed) {
     state.IsLate = true;
     if (const auto found = present.find(state.Labels.StringKey()); found != present.end()) {
-      State without = *found->second;
-      without.SavedAt = {};
-      cache.Set(std::make_shared<const State>(std::move(without)));
+      State again = *found->second;
+      again.SavedAt = {};  // The next evaluation saves it, too: after the clock was set back, a late save seems old.
+      cache.Set(std::make_shared<const State>(std::move(again)));
     }
   }
   unsaved.Keep(key, std::move(failed));
@@ -625,10 +625,10 @@ void ManagerImpl::SaveUnsaved(const Context& ctx) {
   Unsaved::States states = unsaved.TakeAll();
   if (!dependencies.HasPeers) {  // Otherwise, each evaluation saves all that it may.
     for (const StatePtr& state : cache.GetAll()) {
-      if (state->SavedAt != state->LastEvaluationTime) {
+      // One that has changed is among the unsaved, or goes on despite an error and isn't saved: see `Apply`.
+      if (!state->SavedAt.IsZero() && state->SavedAt != state->LastEvaluationTime) {
         states.push_back(SaveCommand(*state, KeyOf(*state)));
-        states.back().IsLate = true;  // A new server may have taken over already.
-        states.back().IsUnchanged = !state->SavedAt.IsZero();
+        states.back().IsLate = states.back().IsUnchanged = true;  // A new server may have taken over already.
       }
     }
   }

@@ -190,7 +190,8 @@ TEST_P(StateManagerTest, UnchangedStatesAreSavedOnceAnHour) {
 
 TEST_P(StateManagerTest, AStopSavesOnlyWhatNobodyHasChangedSince) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
-  const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)};
+  const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting),
+                              ResultOf("c", eval::State::Alerting)};
   for (int i = 0; i < 10; ++i) {
     Process(rule, results);
   }
@@ -203,15 +204,20 @@ TEST_P(StateManagerTest, AStopSavesOnlyWhatNobodyHasChangedSince) {
     }
     return rows;
   };
-  EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,  // By a new server.
-                                          .RuleUID = "r",
-                                          .Labels = models::InstanceLabels(manager->GetAll(1).at(0)->Labels),
-                                          .State = models::InstanceStateNormal,
-                                          .LastEvalTime = console.Clock.Now()}));
-  EXPECT_THAT(storedAfterStop(), UnorderedElementsAre("a Normal 0", "b Alerting 0"));
+  for (const StatePtr& state : manager->GetAll(1)) {
+    if (state->Labels.Get("host") != "c") {  // By a new server, which still reaches the data source.
+      EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,
+                                              .RuleUID = "r",
+                                              .Labels = models::InstanceLabels(state->Labels),
+                                              .State = models::InstanceStateNormal,
+                                              .LastEvalTime = console.Clock.Now()}));
+    }
+  }
+  Process(rule, {ResultOf("a", eval::State::Error)});
+  EXPECT_THAT(storedAfterStop(), UnorderedElementsAre("a Normal 1", "b Normal 1", "c Alerting 0"));
   Process(rule, results);
   MUST(store.DeleteAlertRulesByUID(ctx, 1, {"r"}));
-  EXPECT_THAT(storedAfterStop(), ElementsAre("b Normal 1"));
+  EXPECT_THAT(storedAfterStop(), UnorderedElementsAre("a Normal 0", "c Normal 1"));
 }
 
 /// As on a board whose clock stops with its power, and is set when the network is there.

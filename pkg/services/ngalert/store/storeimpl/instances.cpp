@@ -65,7 +65,7 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
 
 using RowsByKey = std::map<InstanceRow::KeyColumns, const InstanceRow*>;
 
-/// The late rows for whose labels something as new is stored, and the unchanged ones that would bring something back.
+/// The late rows for whose labels something as new is stored, and the unchanged ones whose stored state is another.
 Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const RowsByKey& rows) {
   std::map<int64_t, std::vector<InstanceRow::KeyColumns>> lateByOrg;
   std::set<const InstanceRow*> outdated;
@@ -85,11 +85,12 @@ Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const Rows
         ruleUIDs.emplace(ruleUID);
         hashes.emplace_back(hash);
       }
-      const auto stored = TRY(session.Cols("rule_org_id", "rule_uid", "labels_hash", "current_reason", "last_eval_time")
-                                  .Where("rule_org_id = ?", orgID)
-                                  .In("rule_uid", std::vector(ruleUIDs.begin(), ruleUIDs.end()))
-                                  .In("labels_hash", hashes)
-                                  .Find<AlertInstance>());
+      const auto stored = TRY(
+          session.Cols("rule_org_id", "rule_uid", "labels_hash", "current_state", "current_reason", "last_eval_time")
+              .Where("rule_org_id = ?", orgID)
+              .In("rule_uid", std::vector(ruleUIDs.begin(), ruleUIDs.end()))
+              .In("labels_hash", hashes)
+              .Find<AlertInstance>());
       for (const AlertInstance& instance : stored) {
         const auto row = rows.find({instance.RuleOrgID, instance.RuleUID, instance.LabelsHash});
         if (row == rows.end()) {
@@ -98,7 +99,7 @@ Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const Rows
         const SaveAlertInstanceCommand& command = row->second->Command;
         if (command.LastEvalTime.Unix() <= instance.LastEvalTime.Unix()) {
           outdated.insert(row->second);
-        } else if (instance.CurrentReason == command.StateReason) {
+        } else if (instance.CurrentState == command.State && instance.CurrentReason == command.StateReason) {
           outdated.erase(row->second);
         }
       }

@@ -170,9 +170,10 @@ TEST_P(InstanceStoreTest, AnUnchangedStateBringsNoRowBack) {
   for (const std::string_view uid : {"there", "ended"}) {
     EXPECT_OK(store.SaveAlertInstance(ctx, StateOf(uid, {}, models::InstanceStateFiring)));
   }
+  EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("resolved", {}, models::InstanceStateNormal)));
   EXPECT_OK(store.EndAlertInstances(ctx, 1, {"ended"}, {}));
   std::vector<SaveAlertInstanceCommand> late;
-  for (const std::string_view uid : {"there", "ended", "gone"}) {
+  for (const std::string_view uid : {"there", "ended", "resolved", "gone"}) {
     late.push_back(StateOf(uid, {}, models::InstanceStateFiring));
     late.back().LastEvalTime = late.back().LastEvalTime + 1min;
     late.back().IsLate = late.back().IsUnchanged = true;
@@ -183,7 +184,7 @@ TEST_P(InstanceStoreTest, AnUnchangedStateBringsNoRowBack) {
     const bool isRenewed = instance.LastEvalTime == late[0].LastEvalTime;
     rows.push_back(text::Format("%s %s %v", instance.RuleUID, instance.CurrentReason, isRenewed));
   }
-  EXPECT_THAT(rows, testing::UnorderedElementsAre("there  true", "ended MissingSeries false"));
+  EXPECT_THAT(rows, testing::UnorderedElementsAre("there  true", "ended MissingSeries false", "resolved  false"));
 }
 
 TEST_P(InstanceStoreTest, RefusesWhatIsNoState) {
