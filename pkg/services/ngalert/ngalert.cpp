@@ -14,8 +14,8 @@
 namespace lumeris::ngalert {
 namespace {
 
-/// How long a server that stops tries to save alert states. When the last evaluations have taken longer to save
-/// theirs, the database hangs, and no time is left.
+/// How long a server that stops tries to save alert states. When the last evaluations have taken longer to save theirs,
+/// the database hangs, and no time is left.
 constexpr Duration LastSaveTimeout = 5s;
 
 }  // namespace

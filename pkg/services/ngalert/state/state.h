@@ -66,7 +66,7 @@ struct State {
   Time LastSentAt;                   ///< Zero if not sent since `State` or `Labels` changed.
   std::string LastEvaluationString;  ///< The numbers behind it, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
-  Time SavedAt;                      ///< The evaluation after which it was saved last; zero if it has changed since.
+  Time SavedAt;                      ///< The evaluation after which it was saved; zero if another state is stored.
   Duration EvaluationDuration{};
 
   models::AlertRuleKey GetRuleKey() const { return {OrgID, AlertRuleUID}; }

@@ -46,6 +46,7 @@ class Connection final : public annotations::Repository {
   }
 
   Result<Item> Save(const Context& ctx, Item item) override {
+    const bool isFull = IsFull;  // A test that sees the try may change this.
     ++Saves;
     EXPECT_LT(ctx.Deadline(), Never);
     if (IsDown || item.Text.contains("refused")) {
@@ -54,7 +55,7 @@ class Connection final : public annotations::Repository {
     if (TimeoutsLeft-- > 0) {
       return ErrDeadlineExceeded;
     }
-    if (IsFull) {
+    if (isFull) {
       return FullDisk;
     }
     Result<Item> saved = real.Save(ctx, std::move(item));
@@ -244,6 +245,7 @@ TEST_P(ChangeLogTest, TheFirstServerGetsItsTimeWhenAnotherFindsRoomOnAFullDisk) 
   }
   constexpr int Tries = 17;  // By 16 writers, of which one goes on trying.
   EXPECT_SOON(first.Database.Saves.load(), Tries);
+  around.Clock.AwaitTimers(Tries);  // The writers of the second server wait for the first.
   around.Clock.Advance(5s);
   EXPECT_SOON(second.Database.Saves.load(), Tries);
   second.Database.IsFull = false;

@@ -503,7 +503,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   }
   std::ranges::copy(resolvedElsewhere, std::back_inserter(transitions.Processed));
   transitions.ContinueUnseen(results, states);
-  // By the clock as it is set now: where it stops with the power, it is right only some time after the start.
+  // By the clock as it is now: one that stops with the power is set right only after the start.
   const Time evaluatingSince = startedAt ? dependencies.Clock.Now() - dependencies.Clock.Since(*startedAt) : Time();
   Cache::States present;
   Cache::States forgotten;

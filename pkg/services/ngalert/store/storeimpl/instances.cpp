@@ -74,7 +74,7 @@ Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const Rows
       lateByOrg[row->Command.RuleOrgID].push_back(key);
     }
     if (row->Command.IsUnchanged) {
-      outdated.insert(row);  // Until it is found.
+      outdated.insert(row);  // Unless it is found.
     }
   }
   for (const auto& [orgID, late] : lateByOrg) {
