@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/time/duration_text.h"
-#include "pkg/services/ngalert/state/stateimpl/transitions.h"
+#include "pkg/services/ngalert/state/stateimpl/next_state.h"
 
 namespace lumeris::ngalert::state {
 namespace {

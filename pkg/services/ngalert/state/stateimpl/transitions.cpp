@@ -1,195 +1,179 @@
 #include "pkg/services/ngalert/state/stateimpl/transitions.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/time/duration_text.h"
-#include "pkg/expr/nodes.h"
-#include "pkg/services/ngalert/state/manager.h"
+#include "pkg/services/ngalert/image/image.h"
+#include "pkg/services/ngalert/state/stateimpl/next_state.h"
+#include "pkg/services/ngalert/state/stateimpl/stored_state.h"
+#include "pkg/services/screenshot/screenshot.h"
 
 namespace lumeris::ngalert::state {
 namespace {
 
-using eval::Result;
 using models::AlertRule;
+using models::InstanceLabels;
 
-Time EndOf(const AlertRule& rule, const Result& result) {
-  return result.EvaluatedAt + LifetimeOf(rule);
+/// The state from which an evaluation goes on, with the labels and annotations of its result. But an `Alerting` state
+/// keeps its own if the result is an error.
+State Renew(const State& state, const eval::Result& result, const data::Labels& labels, models::LabelMap annotations) {
+  State renewed = state;
+  if (state.State == eval::State::Alerting && result.State == eval::State::Error) {
+    return renewed;
+  }
+  renewed.Labels = labels;
+  renewed.LastEvaluationString = result.EvaluationString;
+  renewed.Annotations.swap(annotations);
+  for (auto& [name, value] : annotations) {
+    if (models::InternalAnnotationNames.contains(name)) {
+      renewed.Annotations.emplace(name, std::move(value));
+    }
+  }
+  return renewed;
 }
 
-void Begin(State& state, eval::State next, const AlertRule& rule, const Result& result) {
-  state.State = next;
-  state.StartsAt = result.EvaluatedAt;
-  state.EndsAt = EndOf(rule, result);
+/// How much a result counts for an alert that several series share: most if the alert then fires, less if it is
+/// pending, and still less if it reports missing data or an error. `previous` is null for a new alert.
+int WeightOf(const eval::Result& result, const StatePtr& previous, const AlertRule& rule) {
+  State next;
+  if (previous) {
+    next.State = previous->State;
+    next.StartsAt = previous->StartsAt;
+  }
+  next = NextState(std::move(next), rule, result);
+  const int weight = next.State == eval::State::Alerting ? 3 : next.State == eval::State::Pending ? 2 : next.Fires();
+  // An error leaves an alert as it was, so the numbers of another result tell more.
+  return 2 * weight + (result.State == eval::State::Error ? 0 : 1);
 }
 
-/// Changes a pending state to `next` if the rule's `For` is over.
-void EndPending(State& state, eval::State next, const AlertRule& rule, const Result& result) {
-  if (result.EvaluatedAt - state.StartsAt >= rule.For) {
-    Begin(state, next, rule, result);
-  }
+InstanceStateAndReason StateAndReason(const State& state) {
+  return {state.State, state.StateReason};
 }
 
-void ResultNormal(State& state, const Result& result) {
-  state.Error.reset();
-  if (state.State != eval::State::Normal) {
-    state.State = eval::State::Normal;
-    state.StartsAt = state.EndsAt = result.EvaluatedAt;
-  }
-}
+/// How old the row of an unchanged state may be. SQLite writes 64 KB to save a single state, and memory cards wear out.
+/// To a start, such a row looks as if the server had stopped earlier.
+constexpr Duration MaxRowAge = 1h;
 
-void ResultAlerting(State& state, const AlertRule& rule, const Result& result) {
-  switch (state.State) {
-    case eval::State::Alerting:
-      state.EndsAt = EndOf(rule, result);
-      break;
-    case eval::State::Pending:
-      EndPending(state, eval::State::Alerting, rule, result);
-      break;
-    default:
-      Begin(state, rule.For > 0s ? eval::State::Pending : eval::State::Alerting, rule, result);
-  }
-}
-
-/// Says in the alert which query has failed.
-void NameFailedQuery(State& state, const AlertRule& rule) {
-  const auto* failure = state.Error ? state.Error->As<expr::QueryError>() : nullptr;
-  if (failure == nullptr) {
-    return;
-  }
-  const auto query = std::ranges::find(rule.Data, failure->RefID, &models::AlertQuery::RefID);
-  if (query != rule.Data.end()) {
-    state.Labels.insert_or_assign("ref_id", query->RefID);
-    state.Labels.insert_or_assign("datasource_uid", query->DatasourceUID);
-  }
-  state.Annotations.insert_or_assign("Error", failure->Text());
-}
-
-void ResultError(State& state, const AlertRule& rule, const Result& result) {
-  if (rule.ExecErrState == models::ExecutionErrorStateOK) {
-    return ResultNormal(state, result);
-  }
-  const bool asError = rule.ExecErrState == models::ExecutionErrorStateError;
-  const bool asAlert = rule.ExecErrState == models::ExecutionErrorStateAlerting;
-  if (!asError && !asAlert && state.Error) {
-    state.Error =
-        errors::Format("cannot map error to a state because option [%s] is not supported. evaluation error: %w",
-                       rule.ExecErrState, *state.Error);
-  }
-  if (state.State == eval::State::Alerting) {  // The error doesn't say that the alert is over.
-    state.EndsAt = EndOf(rule, result);
-    return;
-  }
-  if (asError) {
-    NameFailedQuery(state, rule);
-  }
-  const eval::State target = asAlert ? eval::State::Alerting : eval::State::Error;
-  switch (state.State) {
-    case eval::State::Error:
-      state.State = target;
-      state.EndsAt = EndOf(rule, result);
-      break;
-    case eval::State::Pending:
-      EndPending(state, target, rule, result);
-      break;
-    default:
-      Begin(state, target == eval::State::Alerting && rule.For > 0s ? eval::State::Pending : target, rule, result);
-  }
-}
-
-void ResultNoData(State& state, const AlertRule& rule, const Result& result) {
-  if (state.StartsAt.IsZero()) {
-    state.StartsAt = result.EvaluatedAt;
-  }
-  state.EndsAt = EndOf(rule, result);
-  if (rule.NoDataState == models::NoDataStateAlerting) {
-    state.State = eval::State::Alerting;
-  } else if (rule.NoDataState == models::NoDataStateNoData) {
-    state.State = eval::State::NoData;
-  } else if (rule.NoDataState == models::NoDataStateOK) {
-    state.State = eval::State::Normal;
-  }
-}
-
-/// Keeps as many results as there are evaluations in the rule's `For`: ten at most, and ten if there are none.
-void TrimResults(State& state, const AlertRule& rule) {
-  constexpr int64_t Most = 10;
-  const int64_t awaited = rule.For / SpanOf(rule.IntervalSeconds, 1s);
-  const int64_t surplus = std::ssize(state.Results) - (awaited == 0 ? Most : std::min(awaited, Most));
-  if (surplus > 0) {
-    state.Results.erase(state.Results.begin(), state.Results.begin() + surplus);
-  }
-}
-
-void NoteEvaluation(State& state, const Result& result) {
-  state.LastEvaluationTime = result.EvaluatedAt;
-  state.EvaluationDuration = result.EvaluationDuration;
-  state.StartsAt = std::min(state.StartsAt, result.EvaluatedAt);  // The clock may have been set back.
-}
-
-void AddEvaluation(State& state, const AlertRule& rule, const Result& result) {
-  Evaluation evaluation{result.EvaluatedAt, result.State, {}, rule.Condition};
-  evaluation.Values.reserve(result.Values.size());
-  for (const auto& [name, number] : result.Values) {
-    evaluation.Values.emplace_back(name, number.Value);
-  }
-  state.Results.push_back(std::make_shared<const Evaluation>(std::move(evaluation)));
-  TrimResults(state, rule);
+/// Whether a start could go on with the row that `state` has.
+bool HasUsableRow(const State& state, const AlertRule& rule) {
+  const Duration age = state.LastEvaluationTime - state.SavedAt;  // Below zero if the clock was set back.
+  return age >= 0s && age < MaxRowAge && state.SavedAt > rule.Updated;
 }
 
 }  // namespace
 
-State NextState(State state, const AlertRule& rule, const Result& result) {
-  const eval::State previous = state.State;
-  NoteEvaluation(state, result);
-  AddEvaluation(state, rule, result);
-
-  state.Error = result.Error;
-  state.StateReason.clear();
-  switch (result.State) {
-    case eval::State::Normal:
-      ResultNormal(state, result);
-      break;
-    case eval::State::Alerting:
-      ResultAlerting(state, rule, result);
-      break;
-    case eval::State::Error:
-      ResultError(state, rule, result);
-      break;
-    case eval::State::NoData:
-      ResultNoData(state, rule, result);
-      break;
-    case eval::State::Pending:
-      break;
+std::shared_ptr<const models::Image> Screenshot::Take() {
+  if (!std::exchange(tried, true)) {
+    Result<models::Image> taken = images.NewImage(ctx, rule);
+    if (taken.Ok()) {
+      image = std::make_shared<const models::Image>(*std::move(taken));
+    } else if (!taken.Is(screenshot::ErrScreenshotsUnavailable) && !taken.Is(image::ErrRuleWithoutDashboard) &&
+               !taken.Is(image::ErrRuleWithoutPanel)) {
+      logger.Warn("Failed to take an image", "dashboard", rule.GetDashboardUID(), "panel", rule.GetPanelID(), "error",
+                  taken.Err());
+    }
   }
-  if (result.State != state.State && (result.State == eval::State::Error || result.State == eval::State::NoData)) {
-    state.StateReason = eval::String(result.State);
-  }
-  if (state.State != previous) {
-    state.LastSentAt = {};  // What was sent was the previous state.
-  }
-  state.Resolved = previous == eval::State::Alerting && state.State == eval::State::Normal;
-  if (state.Resolved) {
-    state.EndsAt = result.EvaluatedAt;
-  }
-  return state;
+  return image;
 }
 
-State ContinueState(State state, const AlertRule& rule, const Result& result) {
-  NoteEvaluation(state, result);
-  state.Resolved = false;
-  if (state.Fires()) {
-    state.EndsAt = EndOf(rule, result);
+std::optional<std::vector<Finding>> ChooseResults(const Context& ctx, const eval::Results& results,
+                                                  const AlertRule& rule, const PeerStates& peers,
+                                                  Descriptions& descriptions, StatesByID& states) {
+  std::vector<Finding> findings;
+  std::unordered_map<const StatesByID::value_type*, size_t> places;
+  for (const eval::Result& result : results) {
+    Description description = descriptions.Describe(result);
+    if (ctx.IsDone()) {
+      return std::nullopt;
+    }
+    InstanceLabels labels(std::move(description.Labels));
+    std::string cacheID = labels.StringKey();
+    if (result.State == eval::State::Error && peers.HaveSettled(cacheID)) {
+      continue;
+    }
+    StatesByID::value_type& alert = *states.try_emplace(std::move(cacheID)).first;
+    Finding finding{&alert, &result, std::move(labels), std::move(description.Annotations)};
+    const auto [place, isFirst] = places.try_emplace(&alert, findings.size());
+    if (isFirst) {
+      findings.push_back(std::move(finding));
+    } else if (Finding& other = findings[place->second];
+               WeightOf(result, alert.second, rule) >= WeightOf(*other.Result, alert.second, rule)) {
+      other = std::move(finding);
+    }
   }
-  return state;
+  std::ranges::sort(findings, {}, &Finding::Result);  // Pictures are taken in the order of the results.
+  return findings;
 }
 
-State ResolveState(State state, const Time& now) {
-  state.EndsAt = state.Fires() ? now : std::min(state.EndsAt, now);
-  state.State = eval::State::Normal;
-  state.StateReason = ReasonMissingSeries;
-  state.LastEvaluationTime = now;
-  state.Resolved = true;
-  return state;
+bool IsStale(const State& state, const Time& now, const AlertRule& rule, const Time& evaluatingSince) {
+  return std::max(state.LastEvaluationTime, evaluatingSince) + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
+}
+
+void Transitions::Apply(Finding finding) {
+  const eval::Result& result = *finding.Result;
+  StatePtr& state = finding.Alert->second;
+  if (!state) {
+    state = std::make_shared<const State>(
+        State{.OrgID = rule->OrgID, .AlertRuleUID = rule->UID, .CacheID = finding.Alert->first});
+  }
+  const InstanceStateAndReason previous = StateAndReason(*state);
+  State next = NextState(Renew(*state, result, finding.Labels, std::move(finding.Annotations)), *rule, result);
+  if (next.Labels != state->Labels) {
+    next.LastSentAt = {};  // An error of another query: to the alert managers that is another alert.
+  }
+  const bool fires = next.State == eval::State::Alerting;
+  if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
+    if (std::shared_ptr<const models::Image> image = screenshot.Take()) {
+      next.Image = std::move(image);
+    }
+  }
+  NoteChange(previous, next);
+  if (StateAndReason(next) != previous || next.StartsAt != state->StartsAt) {
+    next.SavedAt = {};
+  }
+  // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
+  if ((result.State != eval::State::Error || (IsMadeByError(next, *rule) && !peers.HaveStored(next.CacheID))) &&
+      (hasPeers || !HasUsableRow(next, *rule))) {
+    next.SavedAt = evaluatedAt;
+    Saves.push_back(SaveCommand(next, std::move(finding.Labels)));
+  }
+  state = std::make_shared<const State>(std::move(next));
+  Processed.push_back(state);
+}
+
+void Transitions::ContinueUnseen(const eval::Results& results, StatesByID& states) {
+  // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
+  // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
+  const bool failed = results.HasErrors() && (peers.CanQuery() || rule->ExecErrState != models::ExecutionErrorStateOK);
+  for (auto& [cacheID, state] : states) {
+    const Time last = state->LastEvaluationTime;
+    if (failed ? last != evaluatedAt : last > evaluatedAt) {
+      // Not saved: a server that still reaches the data source may have stored a newer one.
+      state = std::make_shared<const State>(ContinueState(*state, *rule, results.front()));
+      Processed.push_back(state);
+    }
+  }
+}
+
+bool Transitions::Resolve(const State& state) {
+  State resolved = ResolveState(state, evaluatedAt);
+  const bool mustBeSaved = resolved.EndsAt + MaxVanishedLifetime > evaluatedAt;
+  if (mustBeSaved) {
+    Saves.push_back(SaveCommand(resolved, KeyOf(state)));
+  }
+  if (state.State == eval::State::Alerting) {
+    resolved.Image = screenshot.Take();
+    NoteChange(StateAndReason(state), resolved);
+    Processed.push_back(std::make_shared<const State>(std::move(resolved)));
+  }
+  return mustBeSaved;
+}
+
+void Transitions::NoteChange(const InstanceStateAndReason& previous, const State& next) {
+  if (StateAndReason(next) != previous) {
+    changes.Add({rule, next.Labels, evaluatedAt, StateAndReason(next), previous});
+  }
 }
 
 }  // namespace lumeris::ngalert::state

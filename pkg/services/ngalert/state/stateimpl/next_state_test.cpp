@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/state/stateimpl/transitions.h"
+#include "pkg/services/ngalert/state/stateimpl/next_state.h"
 
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
