@@ -249,12 +249,13 @@ TEST_P(ChangeLogTest, TheFirstServerGetsItsTimeWhenAnotherFindsRoomOnAFullDisk) 
   around.Clock.Advance(5s);
   EXPECT_SOON(second.Database.Saves.load(), Tries);
   second.Database.IsFull = false;
-  around.Clock.AwaitTimers(2);
-  around.Clock.Advance(2s);
-  EXPECT_SOON(History(), Not(IsEmpty()));
+  const auto advance = [&](Duration span) {
+    around.Clock.AwaitTimers(2);  // Each server waits.
+    around.Clock.Advance(span);
+  };
+  EXPECT_SOON((advance(1s), History()), Not(IsEmpty()));
   first.Database.IsFull = false;
-  around.Clock.AwaitTimers(2);
-  around.Clock.Advance(2s);
+  advance(2s);
   EXPECT_SOON(History(), SizeIs(hosts.size()));
   first.Log.reset();
   second.Log.reset();
