@@ -239,6 +239,7 @@ class DatasourceProvisioner {
     const auto othersOf = [](const auto& from) {
       return std::tie(from.User, from.BasicAuth, from.WithCredentials, from.IsDefault, from.JsonData, from.ReadOnly);
     };
+    // An empty text changes nothing.
     const auto keeps = [](std::string_view given, std::string_view known) { return given.empty() || given == known; };
     if (!std::ranges::equal(textsOf(command), textsOf(*stored), keeps) || othersOf(command) != othersOf(*stored)) {
       return false;

@@ -13,6 +13,7 @@
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/service/service.h"
+#include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/provisioning/utils/passed_over.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
@@ -103,6 +104,40 @@ TEST_P(ProvisionedDataSourcesTest, MayFailToBeSavedIfTheyHaveNotChanged) {
   for (const auto& [present, changed] : changes) {
     EXPECT_FAILS(Apply(text::ReplaceAll(file, present, changed)), HasSubstr("refusal")) << changed;
   }
+}
+
+/// Deletes each data source just before an update of it, as another server might.
+class DeletingDataSources final : public lumeris::datasources::testkit::IdleDataSources {
+ public:
+  explicit DeletingDataSources(DataSourceService& real) : real(real) {}
+
+  Result<DataSource> GetDataSource(const Context& ctx, const lumeris::datasources::GetDataSourceQuery& query) override {
+    return real.GetDataSource(ctx, query);
+  }
+  Result<DataSource> AddDataSource(const Context& ctx,
+                                   const lumeris::datasources::AddDataSourceCommand& command) override {
+    return real.AddDataSource(ctx, command);
+  }
+  Result<DataSource> UpdateDataSource(const Context& ctx,
+                                      const lumeris::datasources::UpdateDataSourceCommand& command) override {
+    TRY(real.DeleteDataSource(ctx, {.ID = command.Id, .Name = command.Name, .OrgID = command.OrgId}));
+    return real.UpdateDataSource(ctx, command);
+  }
+  Result<std::map<std::string, std::string>> DecryptedValues(const Context& ctx,
+                                                             const DataSource& dataSource) override {
+    return real.DecryptedValues(ctx, dataSource);
+  }
+
+ private:
+  DataSourceService& real;
+};
+
+TEST_P(ProvisionedDataSourcesTest, AreMadeAnewIfTheyAreDeletedMeanwhile) {
+  ASSERT_OK(Apply("datasources: [{name: abc, type: graphite, secureJsonData: {token: secret}}]"));
+  DeletingDataSources dataSources(*graph.DataSources);
+  EXPECT_OK(Provision(ctx, folder.Path(),
+                      {.Store = *graph.SQLStore, .DataSources = dataSources, .Correlations = *graph.Correlations}));
+  EXPECT_OK(graph.DataSources->GetDataSource(ctx, {.Name = "abc", .OrgId = MainOrgID}));
 }
 
 TEST_P(ProvisionedDataSourcesTest, MatchTheirFiles) {

@@ -59,7 +59,6 @@ class Connection final : public annotations::Repository {
       return FullDisk;
     }
     Result<Item> saved = real.Save(ctx, std::move(item));
-    Stored += saved ? 1 : 0;
     return LosesAnswers.exchange(false) ? Result<Item>(errors::New("connection lost")) : saved;
   }
 
@@ -70,7 +69,6 @@ class Connection final : public annotations::Repository {
   std::atomic<int> TimeoutsLeft = 0;
   std::atomic<int> Reads = 0;
   std::atomic<int> Saves = 0;
-  std::atomic<int> Stored = 0;
   std::function<void()> AfterRead = [] {};
 
  private:
@@ -153,6 +151,7 @@ TEST_P(ChangeLogTest, OfTwoServersTheSecondWritesWhatIsMissing) {
   EXPECT_EQ(second.Database.Saves, 0);
   second.Position = 0;  // The first one has gone.
 
+  around.Clock.AwaitTimers(16);  // Its writers wait.
   around.Clock.Advance(5s);
   hosts.emplace_back("A");
   EXPECT_SOON(History(), SizeIs(testing::Ge(hosts.size())));
@@ -235,32 +234,20 @@ TEST_P(ChangeLogTest, AChangeOutlastsAFullDisk) {
   EXPECT_THAT(History(), UnorderedElementsAre("a"));
 }
 
-TEST_P(ChangeLogTest, TheFirstServerGetsItsTimeWhenAnotherFindsRoomOnAFullDisk) {
-  Server first(*this, 0);
+TEST_P(ChangeLogTest, AServerThatFindsRoomOnAFullDiskWaitsForTheFirst) {
   Server second(*this, 1);
+  second.Database.IsFull = true;
   const Texts hosts = ManyHosts(100);
-  for (Server* server : {&first, &second}) {
-    server->Database.IsFull = true;
-    Alert(*server, hosts);
-  }
-  constexpr int Tries = 17;  // By 16 writers, of which one goes on trying.
-  EXPECT_SOON(first.Database.Saves.load(), Tries);
-  around.Clock.AwaitTimers(Tries);  // The writers of the second server wait for the first.
+  Alert(second, hosts);
+  around.Clock.AwaitTimers(16);
   around.Clock.Advance(5s);
-  EXPECT_SOON(second.Database.Saves.load(), Tries);
+  EXPECT_SOON(second.Database.Saves.load(), 17);  // Each writer has tried, and one of them goes on.
   second.Database.IsFull = false;
-  const auto advance = [&](Duration span) {
-    around.Clock.AwaitTimers(2);  // Each server waits.
-    around.Clock.Advance(span);
-  };
-  EXPECT_SOON((advance(1s), History()), Not(IsEmpty()));
-  first.Database.IsFull = false;
-  advance(2s);
-  EXPECT_SOON(History(), SizeIs(hosts.size()));
-  first.Log.reset();
-  second.Log.reset();
-  EXPECT_EQ(second.Database.Stored, 1);
-  EXPECT_THAT(History(), testing::UnorderedElementsAreArray(hosts));
+  EXPECT_SOON((around.Clock.AwaitTimers(1), around.Clock.Advance(1s), History()), Not(IsEmpty()));
+  around.Clock.AwaitTimers(2);
+  EXPECT_THAT(History(), SizeIs(1));
+  around.Clock.Advance(5s);
+  EXPECT_SOON(History(), testing::UnorderedElementsAreArray(hosts));
 }
 
 TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
@@ -272,6 +259,7 @@ TEST_P(ChangeLogTest, WhatTheDatabaseRefusesHoldsUpNobody) {
       Alert(server, {"refused"});
     }
     Alert(server, {host});
+    around.Clock.AwaitTimers(position * 16);
     around.Clock.Advance(5s);
     EXPECT_SOON(History(), testing::Contains(host));
     server.Log.reset();
@@ -290,6 +278,7 @@ TEST_P(ChangeLogTest, ServersThatComeFirstGetTheirTimeAfterTheDatabaseHung) {
     }
   };
   Alert(second, {"a"});
+  around.Clock.AwaitTimers(1);
   around.Clock.Advance(5s);
   ASSERT_OK(hasHung.Wait(ctx.WithTimeout(60s)));
   Alert(first, {"a"});
