@@ -121,7 +121,7 @@ Result<> ChangeLog::WriteWhenThereIsRoom(const Context& ctx, Entry& entry) {
     entry.TriedAt = dependencies.Clock.Monotonic();
     outcome = Write(ctx, entry);
     if (outcome) {
-      backSince = dependencies.Clock.Monotonic();  // The servers before this one find room only now, too.
+      backSince = dependencies.Clock.Monotonic();  // Until now, the servers before this one couldn't write, either.
     }
   }
   return outcome;
